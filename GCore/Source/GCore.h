@@ -3,4 +3,13 @@
 
 #include "E3Types.h"
 
+#include "Math/E3GCAffine.h"
+#include "Math/E3GCAngleAxis.h"
+#include "Math/E3GCBox.h"
+#include "Math/E3GCEuler.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Math/E3GCPoint.h"
+#include "Math/E3GCQuat.h"
+#include "Math/E3GCViewMatrix.h"
+
 #include "Graph/E3GCInterface.h"
