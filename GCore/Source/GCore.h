@@ -13,3 +13,6 @@
 #include "Math/E3GCViewMatrix.h"
 
 #include "Graph/E3GCInterface.h"
+
+#include "View/E3GCHitTest.h"
+#include "View/E3GCRenderSpec.h"

@@ -1,0 +1,69 @@
+// What frame painting asks of a payload object. A frame first lets every queued object prepare
+// itself (PreRender with a RENDER_SPEC2), then draws it in the main pass (Render with a RENDER_SPEC)
+// and, when the object asked for that while it prepared, once more in the sorted pass, where
+// everything transparent is drawn.
+#pragma once
+
+#include "E3Types.h"
+
+// How an object is drawn. A node's own mode comes first, then the viewport's, then that of the
+// render settings; RENDER_MODE_DEFAULT hands the choice to the next of them. A limit lowers every
+// mode above it to itself.
+enum RENDER_MODE : uint32_t {
+    RENDER_MODE_DEFAULT = 0,
+    RENDER_MODE_BOUNDING_BOX = 1,
+    RENDER_MODE_TRANSPARENT_BOUNDING_BOX = 2,
+    RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE = 3,
+    RENDER_MODE_VERTICES = 4,
+    RENDER_MODE_SHADED_VERTICES = 5,
+    RENDER_MODE_WIREFRAME = 6,
+    RENDER_MODE_SHADED_WIREFRAME = 7,
+    RENDER_MODE_SOLID = 8,
+    RENDER_MODE_TRANSPARENT = 9,
+    RENDER_MODE_SOLID_WIREFRAME = 10,
+    RENDER_MODE_TRANSPARENT_WIREFRAME = 11,
+    RENDER_MODE_ILLUSTRATION = 12,
+    RENDER_MODE_SOLID_OUTLINE = 13,
+    RENDER_MODE_SHADED_ILLUSTRATION = 14,
+    RENDER_MODE_HIDDEN_WIREFRAME = 15,
+
+    // Steps of the modes above; nobody selects them.
+    RENDER_MODE_ILLUSTRATION_LINES = 17,
+    RENDER_MODE_OUTLINE_LINES = 18,                // of solid outline and shaded illustration
+    RENDER_MODE_SORTED_SHADED_ILLUSTRATION = 19,   // shaded illustration in the sorted pass
+};
+
+enum RENDER_PASS : uint32_t {
+    RENDER_PASS_PREPARE = 0,
+    RENDER_PASS_MAIN = 1,
+    RENDER_PASS_SORTED = 2,
+};
+
+enum RENDER_SPEC_FLAG : uint8_t {
+    RENDER_SPEC_SELECTED = 0x01,       // draw in the selection colours
+    RENDER_SPEC_TEXTURES = 0x10,
+    RENDER_SPEC_SHOWHIDDEN = 0x20,     // draw faces that are turned away as well
+    RENDER_SPEC_ALLTRIANGLES = 0x40,   // set in the sorted pass, and by a wholly opaque mesh
+    RENDER_SPEC_SORTED = 0x80,         // set in the sorted pass
+};
+
+// Painting clears the request once before each pass. What it doesn't set again for each object is
+// the object's own: first, count and, in the main pass, opacity and second.
+struct RENDER_SPEC {
+    RENDER_MODE mode = RENDER_MODE_DEFAULT;     // while preparing: the limit, or 0 for none
+    RENDER_PASS pass = RENDER_PASS_PREPARE;
+    uint32_t first = 0;                         // the triangles to draw
+    uint32_t count = 0;
+    float opacity = 0;                          // 1 is opaque
+    RENDER_MODE second = RENDER_MODE_DEFAULT;   // drawn right after mode in the main pass; 0: none
+    uint16_t clip = 0;                          // the low half of the lens's clip result
+    uint8_t flags = 0;                          // RENDER_SPEC_FLAG
+};
+
+// The preparation request. An object that wants to be drawn in the sorted pass too sets later;
+// painting hands it back there as mode, laterOpacity as opacity, and second as it was prepared.
+struct RENDER_SPEC2 : RENDER_SPEC {
+    RENDER_MODE later = RENDER_MODE_DEFAULT;
+    float laterOpacity = 0;                     // 1 before each preparation
+    uint32_t extraWord = 0;                     // 1 before each preparation; meshes may clear it
+};
