@@ -65,13 +65,22 @@ enum e3_VALUETYPE : int {
 enum e3_FLAG : uint32_t {
     e3_FLAG_HIDDEN = 0x1,
     e3_FLAG_AUXILIARY = 0x4,          // made by the engine or the runtime for itself
+    e3_FLAG_PARAM101 = 0x8,           // node parameters 101 and 102; set on every new object
+    e3_FLAG_PARAM102 = 0x10,
     e3_FLAG_NEVERSHOWHIDDEN = 0x20,
     e3_FLAG_NOTSAVED = 0x40,
+    e3_FLAG_ZOOM = 0x100,             // framed by the zoom that runs just now
     e3_FLAG_SELECTED = 0x200,
+    e3_FLAG_FLIPPED = 0x400,          // the scene has exchanged the node's Y and Z
     e3_FLAG_ALWAYSSHOWHIDDEN = 0x800,
     e3_FLAG_RESTISWORLD = 0x2000,     // the rest matrix is the world matrix
+    e3_FLAG_PICKGROUP = 0x8000,       // picked in place of any node below it
     e3_FLAG_NOTPICKABLE = 0x10000,
+    e3_FLAG_LAYER = 0x20000,          // pushed by a layer, with hidden and not pickable
     e3_FLAG_NOTINBOUNDS = 0x40000,    // left out of the parent's bounds
+    e3_FLAG_MARK = 0x80000000,        // free for a mark that lasts one operation
+
+    e3_FLAG_DEFAULT = e3_FLAG_PARAM101 | e3_FLAG_PARAM102,
 };
 
 // The interface version that modules and render drivers must answer.
