@@ -28,7 +28,7 @@ public:
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
 
-    // Flags name parts of the cached render geometry, see E3GCRenderSpec.h.
+    // Flags name parts of the cached render geometry, see E3GCRenderVertex.h.
     virtual E3RESULT UpdateGeometryCache(uint32_t flags, const MATRIX3D* matrix,
                                          e3_VIEWPORT* viewport, e3_CONTEXT* context);
     virtual bool FlushGeometryCache(uint32_t flags);
@@ -61,7 +61,7 @@ public:
     virtual bool SetPoint(uint32_t index, const POINT3D& point);
     virtual int Dialog(e3_IODIALOG* dialog);
 
-    uint32_t cacheState = 0;   // the bits belong to the classes that keep caches
+    uint32_t cacheflags = 0;   // valid parts of the cached render geometry, see E3GCRenderVertex.h
 };
 
 class e3_RENDERABLE : public e3_OBJECT
