@@ -14,5 +14,15 @@
 
 #include "Graph/E3GCInterface.h"
 
+#include "Images/E3GCMarkup.h"
+
+#include "Mesh/E3GCConvert.h"
+#include "Mesh/E3GCIndexCompressor.h"
+#include "Mesh/E3GCMeshItem.h"
+#include "Mesh/E3GCRayGeometry.h"
+#include "Mesh/E3GCRenderVertex.h"
+#include "Mesh/E3GCVBuffer.h"
+#include "Mesh/E3GCVertexColor.h"
+
 #include "View/E3GCHitTest.h"
 #include "View/E3GCRenderSpec.h"
