@@ -24,5 +24,13 @@
 #include "Mesh/E3GCVBuffer.h"
 #include "Mesh/E3GCVertexColor.h"
 
+#include "Scene/E3GCRender.h"
+#include "Scene/E3GCZoom.h"
+
+#include "View/E3GCClip.h"
 #include "View/E3GCHitTest.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCRenderQueue.h"
 #include "View/E3GCRenderSpec.h"
+#include "View/E3GCShadow.h"
+#include "View/E3GCWidget.h"

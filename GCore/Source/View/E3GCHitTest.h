@@ -1,6 +1,6 @@
-// Picking. The caller clears an e3_HITTEST, fills in the screen point, the flags and, if it likes, a
-// viewport, a tolerance and a list for all hits, and hands it to the scene's GetObjectFromPoint. The
-// record then travels through the node tree, and every object tests the ray against its geometry.
+// Picking. The caller fills a fresh e3_HITTEST with the screen point, the flags and, if it likes,
+// a viewport, a tolerance and a list for all hits, and calls the scene's GetObjectFromPoint. The
+// record travels through the node tree, and every object tests the ray against its geometry.
 //
 // A candidate counts only when it is strictly nearer than the current hit: the object then writes
 // depth, index, kind and what else it knows, and answers true; the node tree fills in the node.
@@ -69,18 +69,18 @@ struct e3_HITTEST {
     RAY3D ray;                          // in the world
     RAY3D localRay;                     // in the space of testNode's object
     float tolerance = 0;                // in world units once the scene has prepared the pick
-    e3_HITTESTITEM hit;                 // the nearest so far; when collecting: of the object under test
+    e3_HITTESTITEM hit;                 // the nearest; when collecting: of this object
     e3_NODE* testNode = nullptr;
     bool showHidden = false;            // whether faces of testNode that are turned away can be hit
     float missDistance = 1e22f;         // the smallest distance by which the ray passed a triangle
 };
 
-// Closes a hit when every one is collected: appends a copy with its node and clears the current hit,
-// so that the next object competes with none.
+// Closes a hit when all are collected: appends a copy with its node and clears the current hit, so
+// that the next object competes with none.
 void AddZListItem(e3_HITTEST* hit, e3_NODE* node);
 
-// The closest points of the lines p1-p2 and p3-p4: pa = p1 + mua (p2 - p1) and pb = p3 + mub (p4 - p3).
-// False, and nothing written, for parallel lines or a line of two equal points.
+// The closest points of the lines p1-p2 and p3-p4: pa = p1 + mua (p2 - p1), pb = p3 + mub (p4 -
+// p3). False, and nothing written, for parallel lines or a line of two equal points.
 bool LineToLineDistance(const _point3d& p1, const _point3d& p2, const _point3d& p3,
                         const _point3d& p4, _point3d* pa, _point3d* pb, double* mua, double* mub);
 

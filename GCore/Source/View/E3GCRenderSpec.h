@@ -1,7 +1,7 @@
-// What frame painting asks of a payload object. A frame first lets every queued object prepare
-// itself (PreRender with a RENDER_SPEC2), then draws it in the main pass (Render with a RENDER_SPEC)
-// and, when the object asked for that while it prepared, once more in the sorted pass, where
-// everything transparent is drawn.
+// What frame painting asks of a payload object. Every queued object first prepares itself
+// (PreRender with a RENDER_SPEC2) and is then drawn in the main pass (Render with a RENDER_SPEC).
+// An object that asks for it while it prepares is drawn once more in the sorted pass, where
+// transparent things are.
 #pragma once
 
 #include "E3Types.h"
