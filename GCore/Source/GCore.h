@@ -25,6 +25,7 @@
 #include "Mesh/E3GCVertexColor.h"
 
 #include "Scene/E3GCRender.h"
+#include "Scene/E3GCSceneGeometry.h"
 #include "Scene/E3GCZoom.h"
 
 #include "View/E3GCClip.h"
