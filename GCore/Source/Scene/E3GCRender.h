@@ -155,7 +155,7 @@ struct RENDER {
     float defaultGlossiness = 0.2f;              // of new materials, like the next two
     float materialAmount2 = 0.25f;               // specular strength
     float materialAmount3 = 0.15f;               // reflection strength
-    float lightIconScale = 1;
+    float lightIconScale = 1;                    // distance of an infinite light's icon
     uint8_t optionByte3 = 0;                     // these four are only kept and compared
     uint32_t optionWord2 = 2;
     uint32_t optionWord3 = 1;
@@ -165,7 +165,7 @@ struct RENDER {
     uint32_t extraColors[4] = {0x000000, 0xFFFFFF, 0x000000, 0xFFFFFF};
     float extraColorAmounts[4] = {0.4f, 0.4f, 0.4f, 0};
 
-    float outlineWidth = 1.4f;                   // of the illustration modes, in pixels
+    float outlineWidth = 1.4f;                   // of edges, in pixels
     float outlineAngle = 45;                     // degrees; sharper edges are drawn as outlines
     float ghostFactor = 0.5f;                    // opacity of RENDER_DRAW_GHOST
     float transparencyFactor = 0.5f;             // opacity of the transparent modes

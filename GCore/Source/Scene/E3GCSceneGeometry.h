@@ -11,8 +11,8 @@ void GetBoundPoints(const POINT3D* min, const POINT3D* max, POINT3D* corners);
 
 void RotatePoints3d(const ANGLEAXISex* rotation, const POINT3D* from, POINT3D* to, int count);
 
-// The unit normal (A, B, C) of a triangle, (b - a) x (c - a). D is 0, and in the second form that of
-// the plane A x + B y + C z + D = 0. A triangle without area gives 1 for all of them, and false.
+// The unit normal (A, B, C) of a triangle, (b - a) x (c - a). D is 0, and in the second form that
+// of the plane A x + B y + C z + D = 0. A triangle without area gives 1 for all of them, and false.
 bool CalcABCD(const POINT3D* a, const POINT3D* b, const POINT3D* c, double& A, double& B, double& C,
               double& D);
 bool _CalcABCD(const POINT3D* a, const POINT3D* b, const POINT3D* c, double& A, double& B,

@@ -142,7 +142,7 @@ public:
     // The projection. All in 1/256 pixels without floatScreen, though ViewToWorld and WorldToView
     // always speak of pixels.
     float centerX = 0, centerY = 0;  // the optical axis
-    float focalLength = 0;           // of a world unit at depth 1; orthographic: at any
+    float focalLength = 0;           // size of a world unit at depth 1; orthographic: always
     float depthFactor = 0;           // depth = depthFactor / z + depthBias; orthographic: x z
     float depthBias = 0;
     float depthRange = 0;            // the far minus the near distance
