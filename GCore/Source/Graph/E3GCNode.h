@@ -18,6 +18,7 @@ struct e3_HITTEST;
 class e3_NODE;
 class e3_OBJECT;
 class e3_VIEWPORT;
+class TreeLevel;
 
 // Numbered parameters that nodes add to those of every named object.
 enum : int {
@@ -56,7 +57,8 @@ using e3_ENUMPROC = int (*)(e3_NODE* node, e3_WORD user);
 
 // The matrices lead from the node's object and from its children to where the walk began; null
 // means the identity.
-using e3_ENUMEXPROC = int (*)(e3_NODE* node, MATRIX3D* object, MATRIX3D* children, e3_WORD user);
+using e3_ENUMEXPROC = int (*)(e3_NODE* node, const MATRIX3D* object, const MATRIX3D* children,
+                              e3_WORD user);
 
 class e3_NODE : public e3_GENERIC
 {
@@ -143,4 +145,12 @@ protected:
 
     // The one child that a frame or a pick visits; null means all of them.
     virtual e3_NODE* ChooseChild(bool picking);
+
+private:
+    void UpdateSection();                    // after the node has changed what is cut or shadowed
+    void RemoveFromLists(e3_NODE* branch);
+    E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);
+    e3_NODE* CopyWithoutChildren();
+
+    bool listed = false;                     // in the scene's nodeList
 };

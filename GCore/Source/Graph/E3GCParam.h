@@ -5,6 +5,8 @@
 
 #include "Graph/E3GCInterface.h"
 
+#include <vector>
+
 struct TParam;
 
 // What a value of type e3_VALUE_BINARY points to.
@@ -20,7 +22,6 @@ class e3_PARAM : public e3_REFSOURCE
 public:
     static constexpr int TEXTSIZE = 256;
 
-    e3_PARAM();
     static e3_PARAM* Create();   // null when memory runs out
 
     void DeleteThis() override;
@@ -45,5 +46,5 @@ protected:
     ~e3_PARAM() override;
 
 private:
-    e3_COLLECTION* records;   // TParam*
+    std::vector<TParam*> records;   // in the order in which they were made
 };

@@ -45,7 +45,7 @@ private:
 };
 
 // Draws one node into the e3_ShadowRender that user points at: the callback of e3_NODE::EnumEx.
-int ShadowEnumProc(e3_NODE* node, MATRIX3D* object, MATRIX3D* children, e3_WORD user);
+int ShadowEnumProc(e3_NODE* node, const MATRIX3D* object, const MATRIX3D* children, e3_WORD user);
 
 int GetEdgeSize(e3_SCENE* scene);             // of the picture: a power of two, 64 to 2048
 
