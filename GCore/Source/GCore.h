@@ -12,6 +12,18 @@
 #include "Math/E3GCQuat.h"
 #include "Math/E3GCViewMatrix.h"
 
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCError.h"
+#include "Foundation/E3GCFileStream.h"
+#include "Foundation/E3GCGuid.h"
+#include "Foundation/E3GCLanguage.h"
+#include "Foundation/E3GCMemory.h"
+#include "Foundation/E3GCPlatform.h"
+#include "Foundation/E3GCStack.h"
+#include "Foundation/E3GCStream.h"
+#include "Foundation/E3GCString.h"
+
 #include "Graph/E3GCInterface.h"
 
 #include "Images/E3GCMarkup.h"

@@ -1,0 +1,69 @@
+#include "Foundation/E3GCError.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <gtk/gtk.h>
+#include <utility>
+
+#include "Foundation/E3GCString.h"
+
+namespace
+{
+
+void ShowError(const char* text)
+{
+    if (!gdk_display_get_default()) {
+        fprintf(stderr, "%s\n", text);
+        return;
+    }
+    GtkWidget* box = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
+                                            GTK_BUTTONS_OK, "%s", text);
+    gtk_window_set_title(GTK_WINDOW(box), "Grenwick code error");
+    gtk_dialog_run(GTK_DIALOG(box));
+    gtk_widget_destroy(box);
+}
+
+E3ERRORSINK errorSink = ShowError;
+bool showing = false;
+
+} // namespace
+
+E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink)
+{
+    return std::exchange(errorSink, sink ? sink : ShowError);
+}
+
+int _e3Error(const char* text)
+{
+    if (showing)
+        return 0;
+    showing = true;
+    errorSink(text);
+    showing = false;
+    return 0;
+}
+
+int _e3Error(const wchar_t* text) { return _e3Error(e3Narrow(text).c_str()); }
+
+int e3Error(const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    const std::string text = e3Format(format, args);
+    va_end(args);
+    return _e3Error(text.c_str());
+}
+
+int e3Error(const wchar_t* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    const std::wstring text = e3Format(format, args);
+    va_end(args);
+    return _e3Error(text.c_str());
+}
+
+void e3ASSERT(const char* file, int line, const char* comment)
+{
+    e3Error("Assertion failed in file %s [%d]\n%s", file, line, comment ? comment : "no comment");
+}

@@ -1,0 +1,16 @@
+// The engine's last resort for telling a person that something went wrong. All reports end in one
+// sink: a modal box where there is a display, else standard error. A host or a test can put its own
+// in place. Execution continues after a report.
+#pragma once
+
+using E3ERRORSINK = void (*)(const char* text);
+
+E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink);   // null: the usual one; answers the previous one
+
+// A report that comes while another one is being shown is dropped. All answer 0.
+int e3Error(const char* format, ...) __attribute__((format(printf, 1, 2)));
+int e3Error(const wchar_t* format, ...);        // %s takes wide text
+int _e3Error(const char* text);
+int _e3Error(const wchar_t* text);
+
+void e3ASSERT(const char* file, int line, const char* comment);

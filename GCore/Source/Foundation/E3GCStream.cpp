@@ -1,0 +1,490 @@
+#include "Foundation/E3GCStream.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdarg>
+#include <cstring>
+#include <cwchar>
+#include <limits>
+#include <memory>
+#include <strings.h>
+
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCString.h"
+
+namespace
+{
+
+constexpr int HEADER = 6;
+constexpr int COPYBLOCK = 24576;
+
+// Objects that load each other need stack; what a real file nests is far below this.
+constexpr size_t MAXNESTEDLOADS = 1000;
+
+enum : uint8_t {
+    STATUS_END = 1,
+};
+
+template <typename Word> void FlipWords(void* buffer, int count)
+{
+    auto* bytes = static_cast<unsigned char*>(buffer);
+    for (int i = 0; i < count; ++i, bytes += sizeof(Word)) {
+        Word word;
+        memcpy(&word, bytes, sizeof word);
+        if constexpr (sizeof word == 2)
+            word = __builtin_bswap16(word);
+        else if constexpr (sizeof word == 4)
+            word = __builtin_bswap32(word);
+        else
+            word = __builtin_bswap64(word);
+        memcpy(bytes, &word, sizeof word);
+    }
+}
+
+bool IsBreak(char c) { return c == '\r' || c == '\n'; }
+
+} // namespace
+
+bool e3_FlipBytes(void* buffer, int count, int elementSize)
+{
+    if (!buffer)
+        return false;
+    switch (elementSize) {
+    case 2:
+        FlipWords<uint16_t>(buffer, count);
+        break;
+    case 4:
+        FlipWords<uint32_t>(buffer, count);
+        break;
+    case 8:
+        FlipWords<uint64_t>(buffer, count);
+        break;
+    default:
+        for (auto* bytes = static_cast<unsigned char*>(buffer); count > 0; --count) {
+            std::reverse(bytes, bytes + elementSize);
+            bytes += elementSize;
+        }
+    }
+    return true;
+}
+
+e3_STREAM::~e3_STREAM()
+{
+    if (context)
+        context->Release();
+    DropObjectTable();
+}
+
+const char* e3_STREAM::GetInterfaceName() { return "e3_stream"; }
+
+bool e3_STREAM::IsTypeOf(const char* name) { return !strcasecmp(name, "e3_STREAM"); }
+
+void* e3_STREAM::GetHANDLE() { return nullptr; }
+
+void* e3_STREAM::GetMemoryBase() { return nullptr; }
+
+int e3_STREAM::GetStatus() { return status; }
+
+bool e3_STREAM::Reset()
+{
+    status = 0;
+    return true;
+}
+
+bool e3_STREAM::IsEOF()
+{
+    const int size = GetSize(), position = GetPos();
+    return size <= 0 || position < 0 || position >= size;
+}
+
+// --- Values
+
+bool e3_STREAM::IsReversed() const
+{
+    const auto stored = binaryMode == E3_BINARY_LITTLEENDIAN ? std::endian::little
+                                                             : std::endian::big;
+    return stored != std::endian::native;
+}
+
+bool e3_STREAM::WriteWord(uint16_t value)
+{
+    if (IsReversed())
+        R_UINT16(value);
+    return Write(&value, sizeof value) == sizeof value;
+}
+
+uint16_t e3_STREAM::ReadWord()
+{
+    uint16_t value = 0;
+    Read(&value, sizeof value);
+    return IsReversed() ? ReverseUINT16(value) : value;
+}
+
+bool e3_STREAM::WriteLong(uint32_t value)
+{
+    if (IsReversed())
+        R_UINT32(value);
+    return Write(&value, sizeof value) == sizeof value;
+}
+
+uint32_t e3_STREAM::ReadLong()
+{
+    uint32_t value = 0;
+    Read(&value, sizeof value);
+    return IsReversed() ? ReverseUINT32(value) : value;
+}
+
+bool e3_STREAM::WriteFloat(float value) { return WriteLong(std::bit_cast<uint32_t>(value)); }
+
+float e3_STREAM::ReadFloat() { return std::bit_cast<float>(ReadLong()); }
+
+bool e3_STREAM::_ReadData(void* buffer, int count, int elementSize)
+{
+    const int64_t size = int64_t(count) * elementSize;
+    if (count < 0 || elementSize < 0 || size > std::numeric_limits<int>::max())
+        return false;
+    const bool complete = Read(buffer, static_cast<int>(size)) == size;
+    if (IsReversed() && elementSize > 1)
+        e3_FlipBytes(buffer, count, elementSize);
+    return complete;
+}
+
+bool e3_STREAM::_WriteData(const void* buffer, int count, int elementSize)
+{
+    const int64_t size = int64_t(count) * elementSize;
+    if (count < 0 || elementSize < 0 || size > std::numeric_limits<int>::max())
+        return false;
+    if (!IsReversed() || elementSize < 2)
+        return Write(buffer, static_cast<int>(size)) == size;
+
+    // In blocks that stay in the processor's cache, each with as many elements as fit.
+    alignas(16) unsigned char block[8192];
+    std::unique_ptr<unsigned char[]> large;
+    unsigned char* scratch = block;
+    if (elementSize > static_cast<int>(sizeof block))
+        scratch = (large = std::make_unique<unsigned char[]>(elementSize)).get();
+    const int perBlock = std::max<int>(sizeof block / elementSize, 1);
+    const auto* source = static_cast<const unsigned char*>(buffer);
+    while (count > 0) {
+        const int elements = std::min(count, perBlock), bytes = elements * elementSize;
+        memcpy(scratch, source, bytes);
+        e3_FlipBytes(scratch, elements, elementSize);
+        if (Write(scratch, bytes) != bytes)
+            return false;
+        source += bytes;
+        count -= elements;
+    }
+    return true;
+}
+
+bool e3_STREAM::SetBinaryMode(E3_STREAM_BINARY_MODE mode)
+{
+    binaryMode = mode;
+    return true;
+}
+
+E3_STREAM_BINARY_MODE e3_STREAM::GetBinaryMode() { return binaryMode; }
+
+bool e3_STREAM::SetVersion(uint32_t number)
+{
+    version = number;
+    return true;
+}
+
+uint32_t e3_STREAM::GetVersion() { return version; }
+
+int e3_STREAM::SetBUFFER(int) { return 0; }
+
+void e3_STREAM::_CLOSEFILE() {}
+
+// --- Lines and texts
+
+int e3_STREAM::ReadLn(char* buffer, int max)
+{
+    const int start = GetPos();
+    const int read = max > 7 ? Read(buffer, max - 7) : 0;
+    if (read <= 0) {
+        if (max > 0)
+            *buffer = 0;
+        status = STATUS_END;
+        return 0;
+    }
+    const int length = static_cast<int>(std::find_if(buffer, buffer + read, IsBreak) - buffer);
+    if (length < read - 1) {
+        // A line ends with one sort of break character, and one run of the other sort at most.
+        int next = length;
+        const char first = buffer[length];
+        while (next < read && buffer[next] == first)
+            ++next;
+        if (next < read && IsBreak(buffer[next])) {
+            const char second = buffer[next];
+            while (next < read && buffer[next] == second)
+                ++next;
+        }
+        Seek(start + next, e3_SEEK_START);
+    }
+    buffer[length] = 0;
+    return length;
+}
+
+int e3_STREAM::ReadLnW(wchar_t*, int) { return -1; }
+
+bool e3_STREAM::WriteLnA(const char* text)
+{
+    Write(text, static_cast<int>(strlen(text)));
+    WriteWord(0x0A0D);
+    return true;
+}
+
+bool e3_STREAM::WriteLnW(const wchar_t* text)
+{
+    for (; *text; ++text)
+        WriteWord(static_cast<uint16_t>(*text));
+    WriteWord('\r');
+    WriteWord('\n');
+    return true;
+}
+
+int e3_STREAM::PrintA(const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    const std::string text = e3Format(format, args);
+    va_end(args);
+    return Write(text.data(), static_cast<int>(text.size()));
+}
+
+int e3_STREAM::PrintW(const wchar_t* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    const std::wstring text = e3Format(format, args);
+    va_end(args);
+    const int length = static_cast<int>(text.size());
+    return _WriteData(text.data(), length, sizeof(wchar_t)) ? length : -1;
+}
+
+const wchar_t* e3_STREAM::_GetFileName() { return nullptr; }
+
+bool e3_STREAM::GetFileNameW(wchar_t* buffer, int max)
+{
+    return _GetFileName() && strcpynW(buffer, _GetFileName(), max);
+}
+
+bool e3_STREAM::GetFileNameA(char* buffer, int max)
+{
+    return _GetFileName() && WtoAex(_GetFileName(), buffer, max);
+}
+
+E3RESULT e3_STREAM::GetFileTime(long& time)
+{
+    time = 0;
+    return E3_NOTIMPLEMENTED;
+}
+
+int e3_STREAM::CopyTo(e3_STREAM* target, int from, int count)
+{
+    const int position = GetPos();
+    const int copied = StreamCopyTo(this, target, from, count);
+    Seek(position, e3_SEEK_START);
+    return copied;
+}
+
+int StreamCopyTo(e3_STREAM* source, e3_STREAM* target, int from, int count)
+{
+    if (source->Seek(from, e3_SEEK_START) < 0)
+        return 0;
+    int64_t left = count < 0 ? int64_t(source->GetSize()) - from : count;
+    int copied = 0;
+    std::vector<unsigned char> block(COPYBLOCK);
+    while (left > 0 && !source->GetStatus() && !target->GetStatus()) {
+        const int read = source->Read(block.data(), static_cast<int>(std::min<int64_t>(left, COPYBLOCK)));
+        const int written = read > 0 ? target->Write(block.data(), read) : 0;
+        copied += written;
+        if (written <= 0 || written != read)
+            break;
+        left -= read;
+    }
+    return copied;
+}
+
+// --- Chunks
+
+bool e3_STREAM::IsInterrupted() { return context && context->interruptFlags; }
+
+void e3_STREAM::NewChunk() { chunks.push_back({0, false, GetPos(), 0}); }
+
+bool e3_STREAM::NewChunk(uint16_t id)
+{
+    NewChunk();
+    chunks.back().id = id;
+    chunks.back().writing = true;
+    WriteWord(id);
+    WriteLong(0);
+    return true;
+}
+
+int e3_STREAM::OpenChunk(int* payloadSize)
+{
+    int64_t limit = chunks.empty() || chunks.back().writing ? GetSize() : chunks.back().end;
+    if (limit < 0)   // a host's stream need not know its size
+        limit = std::numeric_limits<int>::max();
+    NewChunk();
+    CHUNK& chunk = chunks.back();
+    chunk.id = ReadWord();
+    const uint32_t size = ReadLong();
+    const int64_t payload = chunk.start + HEADER;
+    if (size < HEADER || payload > limit) {
+        // Nothing after this can be trusted: the status ends all loops over chunks here.
+        if (context)
+            context->Message(nullptr, L"Invalid CHUNK");
+        status = STATUS_END;
+        chunk.id = 0;
+        chunk.end = std::min(payload, limit);
+    } else {
+        chunk.end = std::min(chunk.start + int64_t(size), limit);
+    }
+    if (payloadSize)
+        *payloadSize = GetCurrentChunkSize();
+    return chunk.id;
+}
+
+bool e3_STREAM::CanReadChunk()
+{
+    return !chunks.empty() && !chunks.back().writing && !status && !IsInterrupted() &&
+           chunks.back().end > GetPos();
+}
+
+bool e3_STREAM::CloseChunk()
+{
+    if (chunks.empty() || IsInterrupted())
+        return false;
+    const CHUNK chunk = chunks.back();
+    const int position = GetPos();
+    if (chunk.writing) {
+        Seek(chunk.start + 2, e3_SEEK_START);
+        WriteLong(static_cast<uint32_t>(position - chunk.start));
+        Seek(position, e3_SEEK_START);
+    } else if (position != chunk.end) {
+        if (position > chunk.end && api)
+            api->Message(L"Invalid chunk usage. ID: 0x%x, size:%d", chunk.id,
+                         static_cast<int>(chunk.end - chunk.start));
+        // A broken header keeps its status until the chunk around it ends.
+        const uint8_t broken = chunk.id ? 0 : status;
+        Seek(static_cast<int>(chunk.end), e3_SEEK_START);
+        status |= broken;
+    }
+    chunks.pop_back();
+    return true;
+}
+
+int e3_STREAM::GetCurrentChunkSize()
+{
+    if (chunks.empty())
+        return -1;
+    const CHUNK& chunk = chunks.back();
+    return chunk.writing ? -HEADER : static_cast<int>(std::max<int64_t>(chunk.end - chunk.start - HEADER, 0));
+}
+
+int e3_STREAM::GetCurrentChunkID() { return chunks.empty() ? 0 : chunks.back().id; }
+
+bool e3_STREAM::SetContext(e3_CONTEXT* newContext)
+{
+    if (newContext == context)
+        return true;
+    if (context)
+        context->Release();
+    context = newContext;
+    if (context)
+        sizeAtAttach = GetSize();
+    return true;
+}
+
+// --- References
+
+void e3_STREAM::DropObjectTable()
+{
+    if (!objects)
+        return;
+    const bool last = objects->AddRef() == 2;
+    objects->Release();
+    for (int i = 0; last && i < objects->count; ++i)
+        static_cast<e3_REFSOURCE*>(objects->items[i])->Release();
+    objects->Release();
+    objects = nullptr;
+    objectIndex.clear();
+}
+
+int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
+{
+    if (table == objects)
+        return 0;
+    if (table)
+        table->AddRef();
+    DropObjectTable();
+    objects = table;
+    return 0;
+}
+
+e3_COLLECTION* e3_STREAM::GetObjectTable() { return objects; }
+
+E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id)
+{
+    if (operation && operation->interruptFlags)
+        return -1;
+    if (!objects && !(objects = e3_COLLECTION::Create(32, 16)))
+        return E3_OUTOFMEMORY;
+    if (static_cast<int>(objectIndex.size()) != objects->count) {   // somebody else added some
+        objectIndex.clear();
+        for (int i = 0; i < objects->count; ++i)
+            objectIndex.emplace(objects->items[i], i);
+    }
+
+    const size_t depth = chunks.size();
+    if (id)
+        NewChunk(id);
+    E3RESULT result = 1;
+    const auto [place, isNew] = objectIndex.emplace(object, objects->count);
+    const int index = place->second;
+    if (isNew) {
+        if (objects->Insert(object) < 0) {
+            objectIndex.erase(object);
+            return E3_OUTOFMEMORY;
+        }
+        object->AddRef();
+        WriteLong(static_cast<uint32_t>(~index));
+        result = object->Save(this, operation);
+    } else {
+        WriteLong(static_cast<uint32_t>(index + 1));
+    }
+    if (id)
+        CloseChunk();
+    if (chunks.size() != depth && operation && !operation->interruptFlags)
+        operation->Message(nullptr, L"NewChunk/CloseChunk - do not match in %hs::Save",
+                           object->GetInterfaceName());
+    return result;
+}
+
+e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
+{
+    if (!objects)
+        return nullptr;
+    const int value = static_cast<int>(ReadLong());
+    const int index = value < 0 ? ~value : value - 1;
+    if (!objects->IsIndexValid(index))
+        return nullptr;
+    auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
+    if (loading.contains(object))
+        return nullptr;
+    if (value < 0) {
+        if (loading.size() >= MAXNESTEDLOADS)
+            return nullptr;
+        loading.insert(object);
+        object->Load(this, operation);
+        loading.erase(object);
+    }
+    object->AddRef();
+    return object;
+}
