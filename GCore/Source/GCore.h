@@ -26,10 +26,15 @@
 
 #include "Graph/E3GCInterface.h"
 
+#include "Images/E3GCLabelText.h"
 #include "Images/E3GCMarkup.h"
+#include "Images/E3GCPicture.h"
+#include "Images/E3GCSprite.h"
 
+#include "Mesh/E3GCConversion.h"
 #include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCIndexCompressor.h"
+#include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCMeshItem.h"
 #include "Mesh/E3GCRayGeometry.h"
 #include "Mesh/E3GCRenderVertex.h"
