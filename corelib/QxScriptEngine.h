@@ -1,0 +1,19 @@
+// What this library asks of the script engine that runs on a thread. The engine derives from it and
+// announces itself in the thread's context.
+#pragma once
+
+#include "QxRoot.h"
+
+namespace QxCore
+{
+
+class Variant;
+
+class ScriptEngine : public Root
+{
+public:
+    // A property of a script object; 0, or a code of the error table.
+    virtual int get(const Variant& object, const Variant& property, Variant& result, int flags) = 0;
+};
+
+} // namespace QxCore
