@@ -20,8 +20,8 @@ namespace
 constexpr int HEADER = 6;
 constexpr int COPYBLOCK = 24576;
 
-// Objects that load each other need stack; what a real file nests is far below this.
-constexpr size_t MAXNESTEDLOADS = 1000;
+// Objects that save or load each other need stack; what a real file nests is far below this.
+constexpr size_t MAXNESTED = 1000;
 
 enum : uint8_t {
     STATUS_END = 1,
@@ -415,6 +415,7 @@ void e3_STREAM::DropObjectTable()
     objects->Release();
     objects = nullptr;
     objectIndex.clear();
+    settled.clear();
 }
 
 int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
@@ -442,6 +443,12 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
             objectIndex.emplace(objects->items[i], i);
     }
 
+    if (nestedSaves >= MAXNESTED && !objectIndex.contains(object)) {
+        if (operation)
+            operation->Message(nullptr, L"error: Objects are nested too deeply to be saved");
+        return E3_FAILED;
+    }
+
     const size_t depth = chunks.size();
     if (id)
         NewChunk(id);
@@ -455,7 +462,9 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
         }
         object->AddRef();
         WriteLong(static_cast<uint32_t>(~index));
+        ++nestedSaves;
         result = object->Save(this, operation);
+        --nestedSaves;
     } else {
         WriteLong(static_cast<uint32_t>(index + 1));
     }
@@ -478,13 +487,16 @@ e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
     auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
     if (loading.contains(object))
         return nullptr;
-    if (value < 0) {
-        if (loading.size() >= MAXNESTEDLOADS)
+    // An object that others may hold already is never loaded again: it could come to hold them, and
+    // objects that hold each other never go away.
+    if (value < 0 && !settled.contains(object)) {
+        if (loading.size() >= MAXNESTED)
             return nullptr;
         loading.insert(object);
         object->Load(this, operation);
         loading.erase(object);
     }
+    settled.insert(object);
     object->AddRef();
     return object;
 }

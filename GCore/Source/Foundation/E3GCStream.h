@@ -108,8 +108,9 @@ public:
     // --- References. The first Put of an object also saves the object; later ones write only its
     // place in the object table. Get finds objects in that table and never makes any: a reader first
     // hands over a table with an object of the right class at each place. It answers null for what
-    // the table doesn't hold and for an object that is still being loaded. The caller gets a
-    // reference and must check the class, since a damaged file may refer to any object.
+    // the table doesn't hold and for an object that is still being loaded, and loads each object
+    // once. The caller gets a reference and must check the class, since a damaged file may refer to
+    // any object. Put refuses (E3_FAILED) what is nested deeper than Get would follow.
     virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
 
@@ -146,7 +147,9 @@ private:
     std::vector<CHUNK> chunks;
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex;          // places in objects, for Put
+    size_t nestedSaves = 0;
     std::unordered_set<void*> loading;
+    std::unordered_set<void*> settled;                   // Get has handed them out
     uint32_t version = 0;
     E3_STREAM_BINARY_MODE binaryMode = E3_BINARY_BIGENDIAN;
 };
