@@ -21,7 +21,7 @@ constexpr int HEADER = 6;
 constexpr int COPYBLOCK = 24576;
 
 // Objects that save or load each other need stack; what a real file nests is far below this.
-constexpr size_t MAXNESTED = 1000;
+constexpr int MAXNESTED = 1000;
 
 enum : uint8_t {
     STATUS_END = 1,
@@ -344,7 +344,12 @@ int e3_STREAM::OpenChunk(int* payloadSize)
         chunk.id = 0;
         chunk.end = std::min(payload, limit);
     } else {
-        chunk.end = std::min(chunk.start + int64_t(size), limit);
+        chunk.end = chunk.start + int64_t(size);
+        chunk.cut = chunk.end > limit;
+        const bool known = chunks.size() > 1 && chunks[chunks.size() - 2].cut;
+        if (chunk.cut && !known && context)
+            context->Message(nullptr, L"error: The file is damaged or incomplete");
+        chunk.end = std::min(chunk.end, limit);
     }
     if (payloadSize)
         *payloadSize = GetCurrentChunkSize();
@@ -415,7 +420,7 @@ void e3_STREAM::DropObjectTable()
     objects->Release();
     objects = nullptr;
     objectIndex.clear();
-    settled.clear();
+    loadStates.clear();
 }
 
 int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
@@ -443,7 +448,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
             objectIndex.emplace(objects->items[i], i);
     }
 
-    if (nestedSaves >= MAXNESTED && !objectIndex.contains(object)) {
+    if (nesting >= MAXNESTED && !objectIndex.contains(object)) {
         if (operation)
             operation->Message(nullptr, L"error: Objects are nested too deeply to be saved");
         return E3_FAILED;
@@ -462,9 +467,9 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
         }
         object->AddRef();
         WriteLong(static_cast<uint32_t>(~index));
-        ++nestedSaves;
+        ++nesting;
         result = object->Save(this, operation);
-        --nestedSaves;
+        --nesting;
     } else {
         WriteLong(static_cast<uint32_t>(index + 1));
     }
@@ -484,19 +489,22 @@ e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
     const int index = value < 0 ? ~value : value - 1;
     if (!objects->IsIndexValid(index))
         return nullptr;
-    auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
-    if (loading.contains(object))
+    if (loadStates.size() <= static_cast<size_t>(index))
+        loadStates.resize(objects->count, LOADSTATE::NEW);
+    if (loadStates[index] == LOADSTATE::LOADING)
         return nullptr;
+    auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
     // An object that others may hold already is never loaded again: it could come to hold them, and
     // objects that hold each other never go away.
-    if (value < 0 && !settled.contains(object)) {
-        if (loading.size() >= MAXNESTED)
+    if (value < 0 && loadStates[index] == LOADSTATE::NEW) {
+        if (nesting >= MAXNESTED)
             return nullptr;
-        loading.insert(object);
+        loadStates[index] = LOADSTATE::LOADING;
+        ++nesting;
         object->Load(this, operation);
-        loading.erase(object);
+        --nesting;
     }
-    settled.insert(object);
+    loadStates[index] = LOADSTATE::DONE;
     object->AddRef();
     return object;
 }

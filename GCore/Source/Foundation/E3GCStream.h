@@ -17,7 +17,6 @@
 #include "Graph/E3GCInterface.h"
 
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 enum seek_modes : int {
@@ -138,7 +137,10 @@ private:
         bool writing;
         int start;
         int64_t end;                                     // of a chunk that is read
+        bool cut = false;                                // it claims more than there is
     };
+
+    enum class LOADSTATE : uint8_t { NEW, LOADING, DONE };   // DONE: others may hold the object
 
     bool IsInterrupted();
     void DropObjectTable();
@@ -147,9 +149,8 @@ private:
     std::vector<CHUNK> chunks;
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex;          // places in objects, for Put
-    size_t nestedSaves = 0;
-    std::unordered_set<void*> loading;
-    std::unordered_set<void*> settled;                   // Get has handed them out
+    std::vector<LOADSTATE> loadStates;                   // of the objects, for Get
+    int nesting = 0;                                     // of objects that save or load each other
     uint32_t version = 0;
     E3_STREAM_BINARY_MODE binaryMode = E3_BINARY_BIGENDIAN;
 };

@@ -57,7 +57,8 @@ bool e3_REFSOURCE::AddRefTarget(e3_REFTARGET* listener)
 {
     if (!listener || (listeners && listeners->IndexOf(listener) >= 0))
         return false;
-    if (!listeners && !(listeners = e3_COLLECTION::Create(32, 16)))
+    // Room for two: there are very many objects, and most have only their owner to tell.
+    if (!listeners && !(listeners = e3_COLLECTION::Create(2, 16)))
         return false;
     if (listeners->Insert(listener) < 0)
         return false;
