@@ -119,7 +119,7 @@ public:
                                  _point3d& top);
 
     void MakeDefault();                        // the points, the field of view and its binding
-    void GetCameraMatrix(e3_VIEWPORT* viewport, const MATRIX3D* matrix, MATRIX3D& out);   // its icon's
+    void GetCameraMatrix(e3_VIEWPORT* viewport, const MATRIX3D* matrix, MATRIX3D& out);   // icon
     void CheckUP();                            // turns the up point upright about the viewing line
 
     e3_NODE* targetNode = nullptr;             // not counted: the camera listens for its end

@@ -1,6 +1,6 @@
 // The named engine object: base of nodes, payload objects, materials and layers. It has a name, an
-// info text, an id, flags, custom parameters, animation controllers and the scene it belongs to. The
-// scene may be null (objects come from the class factory without one), so every use must ask.
+// info text, an id, flags, custom parameters, animation controllers and the scene it belongs to.
+// The scene may be null (the class factory makes objects without one), so every use must ask.
 #pragma once
 
 #include "Foundation/E3GCString.h"

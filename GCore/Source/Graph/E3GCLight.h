@@ -73,8 +73,10 @@ public:
     void GetWorldToView(e3_NODE* node, MATRIX3D* matrix) override;
 
     void CopyFrom(LIGHT3D* source);             // all but name, texts, flags and controllers
-    int GetShape();                             // the icon: 0 bulb, 1 arrow, 2 lamp, 3 disc and cone
-    void GetLightMatrix(e3_VIEWPORT* viewport, const MATRIX3D* nodeMatrix, MATRIX3D& out);   // its icon's
+
+    // The icon: 0 bulb, 1 arrow, 2 lamp, 3 disc and cone. Its matrix keeps its size on the screen.
+    int GetShape();
+    void GetLightMatrix(e3_VIEWPORT* viewport, const MATRIX3D* nodeMatrix, MATRIX3D& out);
 
     int type = LIGHT_POINT;
     int attenuation = LIGHT_ATTENUATION_NONE;

@@ -1,6 +1,6 @@
 // Surface materials: colours, amounts, an optional shader and 26 texture maps. Callers set the
-// properties through numbered parameters; Update derives from them what painting and the lighting of
-// meshes read. The scene owns its materials and the pictures of their maps.
+// properties through numbered parameters; Update derives from them what painting and the lighting
+// of meshes read. The scene owns its materials and the pictures of their maps.
 #pragma once
 
 #include "Graph/E3GCGeneric.h"

@@ -1,10 +1,10 @@
-// The element of the scene tree. A node places its payload object and its children: a point p of the
-// object lies at p x extra x local in the parent's space, a child's point at p x local. The scene
-// itself is the root node, and its own matrix never enters a world matrix.
+// The element of the scene tree. A node places its payload object and its children: a point p of
+// the object lies at p x extra x local in the parent's space, a child's point at p x local. The
+// scene itself is the root node, and its own matrix never enters a world matrix.
 //
 // A parent holds one reference on each child and listens to it; parent and sibling links are plain.
-// Trees may be very deep, so every walk over one (drawing, picking, bounds, animation, removal) is a
-// loop and doesn't call the operation of the same name on the descendants.
+// Trees may be very deep, so every walk over one (drawing, picking, bounds, animation, removal) is
+// a loop and doesn't call the operation of the same name on the descendants.
 #pragma once
 
 #include <memory>

@@ -9,9 +9,9 @@
 
 struct TParam;
 
-// What a value of type e3_VALUE_BINARY points to.
+// What a value of type e3_VALUE_BINARY points to: the bytes to store, or the room for them.
 struct e3_BINARY {
-    const void* data = nullptr;
+    void* data = nullptr;
     int size = 0;
 };
 

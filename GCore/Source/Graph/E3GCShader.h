@@ -1,5 +1,5 @@
-// A shader that a module attaches to a material. The engine only keeps it, saves it by reference and
-// tells it when the material has changed; what it draws is its own affair.
+// A shader that a module attaches to a material. The engine only keeps it, saves it by reference
+// and tells it when the material has changed; what it draws is its own affair.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
