@@ -17,7 +17,7 @@ SETTINGPATH::SETTINGPATH(const e3_GUID* root, const char* name)
     }
     if (root) {
         char guid[40];
-        key = key + "Plugins\\" + root->ToStr(guid) + "\\";
+        key.append("Plugins\\").append(root->ToStr(guid)).append("\\");
     }
     const size_t last = path.rfind('\\');
     if (last != std::string::npos) {
@@ -114,8 +114,10 @@ bool E3_API::DeleteValue(const e3_GUID* root, const char* name)
 bool E3_API::DeleteKey(const e3_GUID* root, const char* name)
 {
     const SETTINGPATH path(root, name);
-    const bool needsSlash = !path.key.empty() && path.key.back() != '\\';
-    DeleteRegKey((path.key + (needsSlash ? "\\" : "") + path.value).c_str());
+    std::string key = path.key;
+    if (!key.empty() && key.back() != '\\')
+        key += '\\';
+    DeleteRegKey(key.append(path.value).c_str());
     return false;
 }
 

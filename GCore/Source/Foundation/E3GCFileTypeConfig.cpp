@@ -49,9 +49,9 @@ std::vector<FILETYPE*> TypesOf(e3_COLLECTION* types, const e3_GUID& guid)
 
 void WriteType(e3_STREAM* stream, const FILETYPE& type, bool misplaced)
 {
-    char name[MAXLINE], guid[40];
-    type.name.Get(name, MAXLINE);
-    stream->WriteLnA((std::string(";") + name).c_str());
+    char name[MAXLINE] = ";", guid[40];
+    type.name.Get(name + 1, MAXLINE - 1);
+    stream->WriteLnA(name);
     stream->WriteLnA(type.e3_type.ToStr(guid));
     if (!type.enabled)
         stream->WriteLnA("enable=0");
@@ -93,7 +93,8 @@ bool e3_GAPI::SaveFiletypeConfig(e3_STREAM* stream)
         const auto* const plugin = static_cast<e3_PLUGIN*>(plugins->items[i]);
         if (!plugin->fileName.Length())
             continue;
-        stream->WriteLnA(("{" + e3Narrow(plugin->fileName.GetBuffer()) + "}").c_str());
+        const std::string name = e3Narrow(plugin->fileName.GetBuffer());
+        stream->WriteLnA(std::string(1, '{').append(name).append(1, '}').c_str());
         stream->WriteLnA(plugin->enabled ? "enable=1" : "enable=0");
         written = true;
     }

@@ -24,8 +24,6 @@ template <typename Change> bool TryChange(Change change)
     }
 }
 
-int Sign(int difference) { return (difference > 0) - (difference < 0); }
-
 } // namespace
 
 void e3_STRING::Done() { std::wstring().swap(text); }
