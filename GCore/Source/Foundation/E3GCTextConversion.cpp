@@ -52,7 +52,7 @@ void AppendUtf8(std::string& out, uint32_t character)
         return;
     }
     const int extra = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-    out += static_cast<char>((0xF00 >> extra & 0xFF) | character >> 6 * extra);
+    out += static_cast<char>((0xFF00 >> (extra + 1) & 0xFF) | character >> 6 * extra);
     for (int i = extra - 1; i >= 0; --i)
         out += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
 }

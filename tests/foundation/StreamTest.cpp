@@ -1,0 +1,277 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "ErrorLog.h"
+#include "Streams.h"
+#include "TempFolder.h"
+#include "TestContext.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace
+{
+
+e3_PTR<e3_STREAM> OpenFile(const std::wstring& name, uint32_t mode)
+{
+    return e3_PTR<e3_STREAM>(e3_STREAM::CreateW(nullptr, name.c_str(), E3_STREAM_FILE | mode));
+}
+
+} // namespace
+
+TEST(Stream, StoresNumbersInTheOrderOfItsMode)
+{
+    const auto write = [](E3_STREAM_BINARY_MODE mode) {
+        const auto stream = NewMemoryStream();
+        stream->SetBinaryMode(mode);
+        stream->NewChunk(0x1001);
+        stream->WriteLong(5);
+        stream->CloseChunk();
+        return Bytes(stream.get());
+    };
+    EXPECT_THAT(write(E3_BINARY_BIGENDIAN), ElementsAre(0x10, 0x01, 0, 0, 0, 10, 0, 0, 0, 5));
+    EXPECT_THAT(write(E3_BINARY_LITTLEENDIAN), ElementsAre(0x01, 0x10, 10, 0, 0, 0, 5, 0, 0, 0));
+}
+
+TEST(Stream, ReadsBackElementsOfAnySize)
+{
+    for (const auto mode : {E3_BINARY_BIGENDIAN, E3_BINARY_LITTLEENDIAN})
+        for (const int size : {1, 2, 3, 4, 8, 48}) {
+            std::vector<uint8_t> data(size * 1000), back(data.size());
+            std::iota(data.begin(), data.end(), 0);
+            const auto stream = NewMemoryStream();
+            stream->SetBinaryMode(mode);
+            EXPECT_TRUE(stream->_WriteData(data.data(), 1000, size));
+            EXPECT_EQ(Bytes(stream.get())[0], mode == E3_BINARY_BIGENDIAN ? size - 1 : 0);
+            stream->Seek(0, e3_SEEK_START);
+            EXPECT_TRUE(stream->_ReadData(back.data(), 1000, size));
+            EXPECT_EQ(back, data) << size << " bytes, mode " << mode;
+        }
+}
+
+TEST(Stream, ReadersSkipWhatTheyDoNotKnow)
+{
+    const auto stream = NewMemoryStream();
+    stream->NewChunk(1);
+    for (uint16_t id : {2, 3, 4}) {
+        stream->NewChunk(id);
+        stream->WriteLong(id);
+        stream->WriteLong(0);
+        stream->CloseChunk();
+    }
+    stream->CloseChunk();
+    stream->Seek(0, e3_SEEK_START);
+
+    EXPECT_FALSE(stream->CanReadChunk()) << "no chunk is open";
+    EXPECT_EQ(stream->GetCurrentChunkSize(), -1);
+    int size = 0;
+    stream->OpenChunk(&size);
+    EXPECT_EQ(size, 3 * (6 + 8));
+    std::vector<uint32_t> values;
+    while (stream->CanReadChunk()) {
+        if (stream->OpenChunk(nullptr) != 3)
+            values.push_back(stream->ReadLong());
+        stream->CloseChunk();
+    }
+    EXPECT_THAT(values, ElementsAre(2, 4));
+    EXPECT_TRUE(stream->CloseChunk());
+    EXPECT_TRUE(stream->IsEOF());
+    EXPECT_FALSE(stream->CloseChunk());
+}
+
+// Nothing in a file may hold a reader in a loop or lead it outside the chunk.
+TEST(Stream, EndsAtDamagedSizes)
+{
+    for (const uint32_t size : {0u, 5u, 6u, 0x7FFFFFFFu, 0xFFFFFFF0u, 0xFFFFFFFFu}) {
+        const auto stream = NewMemoryStream();
+        stream->NewChunk(1);
+        stream->NewChunk(2);
+        stream->WriteLong(7);
+        stream->CloseChunk();
+        stream->CloseChunk();
+        stream->WriteLong(0xABCDEF); // belongs to somebody else
+        stream->Seek(6 + 2, e3_SEEK_START);
+        stream->WriteLong(size);
+        stream->Seek(0, e3_SEEK_START);
+
+        stream->OpenChunk(nullptr);
+        int rounds = 0;
+        while (stream->CanReadChunk() && ++rounds < 100) {
+            int payload = 0;
+            stream->OpenChunk(&payload);
+            EXPECT_GE(payload, 0);
+            EXPECT_LE(payload, 4);
+            stream->CloseChunk();
+        }
+        EXPECT_LT(rounds, 100) << "size " << size;
+        EXPECT_LE(stream->GetPos(), 16);
+    }
+}
+
+TEST(Stream, StopsWhenItsContextIsInterrupted)
+{
+    const auto stream = NewMemoryStream();
+    stream->NewChunk(1);
+    stream->WriteLong(7);
+    stream->CloseChunk();
+    stream->Seek(0, e3_SEEK_START);
+    TestContext context;
+    context.AddRef();
+    stream->SetContext(&context);
+    stream->OpenChunk(nullptr);
+    EXPECT_TRUE(stream->CanReadChunk());
+    context.Interrupt(e3_INTERRUPT_CANCEL);
+    EXPECT_FALSE(stream->CanReadChunk());
+    EXPECT_FALSE(stream->CloseChunk());
+}
+
+TEST(Stream, ReadsLinesWithAnyEnds)
+{
+    const auto lines = [](const char* text) {
+        const auto stream = e3_PTR<e3_STREAM>(new E3_MEMSTREAM(text, true));
+        std::vector<std::string> found;
+        char line[100];
+        while (!stream->GetStatus() && !stream->IsEOF()) {
+            stream->ReadLn(line, 100);
+            found.push_back(line);
+        }
+        return found;
+    };
+    EXPECT_THAT(lines("a\r\n\r\nb"), ElementsAre("a", "", "b"));
+    EXPECT_THAT(lines("a\n\n\nb\n"), testing::Contains("b"));
+
+    const TempFolder folder;
+    folder.Write("lines", "a\r\n\r\nb\n\n\nc");
+    const auto file = OpenFile(folder.WideFile(L"lines"), E3_STREAM_READ);
+    std::vector<std::string> found;
+    while (!file->IsEOF()) {
+        char line[100];
+        file->ReadLn(line, 100);
+        found.push_back(line);
+    }
+    EXPECT_THAT(found, ElementsAre("a", "", "b", "c"));
+}
+
+TEST(MemoryStream, GrowsAndFillsShortReadsWithZeros)
+{
+    const auto stream = NewMemoryStream();
+    const std::vector<char> data(70000, 'x');
+    EXPECT_EQ(stream->Write(data.data(), 70000), 70000);
+    EXPECT_EQ(stream->Seek(70001, e3_SEEK_START), -1);
+    EXPECT_EQ(stream->GetPos(), 70000);
+    EXPECT_EQ(stream->Seek(-4, e3_SEEK_END), 69996);
+    char buffer[11] = "##########";
+    EXPECT_EQ(stream->Read(buffer, 10), 4);
+    EXPECT_EQ(std::string(buffer, 10), std::string("xxxx") + std::string(6, '\0'));
+    EXPECT_EQ(stream->Write(buffer, -1), 0);
+    stream->Seek(5, e3_SEEK_START);
+    EXPECT_TRUE(stream->Truncate());
+    EXPECT_EQ(stream->GetSize(), 5);
+}
+
+TEST(MemoryStream, NeverLeavesTheCallersBytes)
+{
+    char bytes[8] = {};
+    const auto stream = e3_PTR<e3_STREAM>(e3_STREAM::CreateFromMemory(bytes, 4));
+    EXPECT_EQ(stream->Write("abcdefgh", 8), 0);
+    EXPECT_EQ(bytes[4], 0);
+    stream->Reset();
+    EXPECT_EQ(stream->Seek(0, e3_SEEK_START), 0);
+    EXPECT_EQ(stream->Write("abcd", 4), 4);
+    EXPECT_EQ(stream->GetSize(), 4);
+    EXPECT_EQ(e3_STREAM::CreateFromMemory(nullptr, 4), nullptr);
+}
+
+TEST(FileStream, WritesAndReadsAnywhereInTheFile)
+{
+    const TempFolder folder;
+    const std::wstring name = folder.WideFile(L"\u00E9.bin");
+    std::vector<uint32_t> numbers(100000);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    {
+        const auto file = OpenFile(name, E3_STREAM_WRITE);
+        ASSERT_TRUE(file);
+        file->NewChunk(7);
+        EXPECT_TRUE(file->_WriteData(numbers.data(), 100000, 4));
+        file->CloseChunk();
+        EXPECT_EQ(file->GetPos(), 400006);
+    }
+    const auto file = OpenFile(name, E3_STREAM_READ);
+    int size;
+    EXPECT_EQ(file->OpenChunk(&size), 7);
+    EXPECT_EQ(size, 400000);
+    std::vector<uint32_t> back(100000);
+    EXPECT_TRUE(file->_ReadData(back.data(), 100000, 4));
+    EXPECT_EQ(back, numbers);
+    file->Seek(6 + 4 * 4711, e3_SEEK_START);
+    EXPECT_EQ(file->ReadLong(), 4711u);
+
+    const ErrorLog log;
+    EXPECT_EQ(file->Write("x", 1), 0);
+    EXPECT_EQ(file->GetStatus(), 254);
+    EXPECT_THAT(log.texts, ElementsAre(HasSubstr("Error while writing to disk! File")));
+}
+
+TEST(FileStream, NamesTheFileItCannotOpen)
+{
+    const ErrorLog log;
+    EXPECT_FALSE(OpenFile(L"/no/such/file", E3_STREAM_READ | E3_STREAM_SILENT));
+    EXPECT_TRUE(log.texts.empty());
+    EXPECT_FALSE(OpenFile(L"/no/such/file", E3_STREAM_READ));
+    ASSERT_EQ(log.texts.size(), 1u);
+    EXPECT_THAT(log.texts[0], HasSubstr("File open error"));
+    EXPECT_THAT(log.texts[0], HasSubstr("/no/such/file"));
+    EXPECT_FALSE(OpenFile(L"?", E3_STREAM_READ));
+    EXPECT_FALSE(e3_PTR<e3_STREAM>(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_MEMORY)));
+}
+
+TEST(FileStream, FailsEverythingAfterItIsClosed)
+{
+    const TempFolder folder;
+    const ErrorLog log;
+    const auto file = OpenFile(folder.WideFile(L"a"), E3_STREAM_WRITE);
+    file->Write("abc", 3);
+    file->_CLOSEFILE();
+    EXPECT_EQ(folder.Read("a"), "abc");
+    char buffer[4] = "###";
+    EXPECT_EQ(file->Write("x", 1), 0);
+    EXPECT_EQ(file->Read(buffer, 3), 0);
+    file->Seek(0, e3_SEEK_START);
+    file->Truncate();
+    file->Flush();
+    EXPECT_EQ(folder.Read("a"), "abc");
+}
+
+// A full disk must never look like a saved file.
+TEST(FileStream, TellsWhenTheDiskIsFull)
+{
+    const ErrorLog log;
+    const auto file = OpenFile(L"/dev/full", E3_STREAM_WRITE);
+    ASSERT_TRUE(file);
+    std::vector<char> data(1 << 20, 'x');
+    file->Write(data.data(), static_cast<int>(data.size()));
+    file->Flush();
+    EXPECT_NE(file->GetStatus(), 0);
+    EXPECT_THAT(log.texts, testing::Contains(HasSubstr("Disk Overflow")));
+}
+
+TEST(FileCopy, IsTrueOnlyWhenEverythingArrived)
+{
+    const TempFolder folder;
+    const ErrorLog log;
+    folder.Write("a", std::string(100000, 'a'));
+    EXPECT_TRUE(e3CopyFile(folder.WideFile(L"a").c_str(), folder.WideFile(L"b").c_str()));
+    EXPECT_EQ(folder.Read("b"), folder.Read("a"));
+    EXPECT_FALSE(e3CopyFile(folder.WideFile(L"a").c_str(), L"/dev/full"));
+    EXPECT_FALSE(e3CopyFile(folder.WideFile(L"missing").c_str(), folder.WideFile(L"b").c_str()));
+    EXPECT_EQ(folder.Read("b").size(), 100000u) << "the target of a copy from nothing stays";
+    e3CopyFile(folder.WideFile(L"a").c_str(), folder.WideFile(L"a").c_str());
+    EXPECT_EQ(folder.Read("a").size(), 100000u);
+
+    const auto source = NewMemoryStream(), target = NewMemoryStream();
+    source->Write("abcdef", 6);
+    EXPECT_EQ(source->CopyTo(target.get(), 2, -1), 4);
+    EXPECT_EQ(target->GetSize(), 4);
+    EXPECT_EQ(source->GetPos(), 6);
+}
