@@ -111,12 +111,12 @@ TEST(Stream, EndsAtDamagedSizes)
 
 TEST(Stream, StopsWhenItsContextIsInterrupted)
 {
+    TestContext context;   // outlives the stream
     const auto stream = NewMemoryStream();
     stream->NewChunk(1);
     stream->WriteLong(7);
     stream->CloseChunk();
     stream->Seek(0, e3_SEEK_START);
-    TestContext context;
     context.AddRef();
     stream->SetContext(&context);
     stream->OpenChunk(nullptr);

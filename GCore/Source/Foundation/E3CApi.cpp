@@ -37,7 +37,7 @@ namespace TeruGCore
 E3_API* api = nullptr;
 int e3_api_init_counter = 0;
 SHOWTIME g_timeshowmode = SHOWTIME_FRAMES;
-}
+} // namespace TeruGCore
 
 namespace
 {
@@ -64,8 +64,8 @@ struct DESCRIPTION {
 };
 
 constexpr DESCRIPTION DESCRIPTIONS[] = {
-    {"e3_mesh", L"Polygonal Mesh"},  {"e3_light", L"Light Source"},   {"e3_camera", L"Camera"},
-    {"e3_skin", L"Skin Modifier"},   {"e3_subd", L"SubD Modifier"},
+    {"e3_mesh", L"Polygonal Mesh"}, {"e3_light", L"Light Source"}, {"e3_camera", L"Camera"},
+    {"e3_skin", L"Skin Modifier"},  {"e3_subd", L"SubD Modifier"},
 };
 
 // Names of animated and edited properties, as language texts.
@@ -125,7 +125,7 @@ int extCompareFunc(void* a, void* b, e3_WORD)
     return strcmp(first->className.c_str(), second->className.c_str());
 }
 
-}
+} // namespace
 
 e3_GAPI::e3_GAPI()
     : icons(e3_COLLECTION::Create(32, 16)), fileTypes(e3_COLLECTION::Create(10, 10)),
@@ -176,8 +176,8 @@ int e3_DoneMiniLib(e3_API*)
     return e3_api_init_counter;
 }
 
-bool XInitPlugins(const wchar_t* languageFolder, const wchar_t* pluginFolder, XINITCALLBACK callback,
-                  e3_WORD data)
+bool XInitPlugins(const wchar_t* languageFolder, const wchar_t* pluginFolder,
+                  XINITCALLBACK callback, e3_WORD data)
 {
     const auto tell = [&](int code, e3_WORD parameter) {
         if (callback)
@@ -217,7 +217,7 @@ bool XInitPlugins(const wchar_t* languageFolder, const wchar_t* pluginFolder, XI
 bool XDonePlugins()
 {
     E3_API* const engine = api;
-    delete engine;   // modules still reach api while they end
+    delete engine; // modules still reach api while they end
     api = nullptr;
     return false;
 }
@@ -240,7 +240,10 @@ bool e3SetTimeFormat(SHOWTIME mode)
     return true;
 }
 
-SHOWTIME e3GetTimeFormat() { return g_timeshowmode; }
+SHOWTIME e3GetTimeFormat()
+{
+    return g_timeshowmode;
+}
 
 // --- Language texts
 
@@ -254,7 +257,10 @@ bool e3_GAPI::InitLanguage(void* module, const wchar_t* folder, const wchar_t* l
     return InitLangEx((std::wstring(folder ? folder : L"") + L"language.ln").c_str(), module);
 }
 
-e3_PLUGIN* e3_GAPI::GetLANG(void* module) { return GetPlugin(module); }
+e3_PLUGIN* e3_GAPI::GetLANG(void* module)
+{
+    return GetPlugin(module);
+}
 
 const wchar_t* e3_GAPI::LGetString(e3_PLUGIN* plugin, int id)
 {
@@ -414,7 +420,10 @@ const char* E3_API::GetExtByID(int index)
 
 // --- Factories and small services
 
-int e3_GAPI::GetVersion(int) { return 100; }
+int e3_GAPI::GetVersion(int)
+{
+    return 100;
+}
 
 bool e3_GAPI::e3_ASSERT(const char* file, int line, const char* text)
 {
@@ -422,7 +431,10 @@ bool e3_GAPI::e3_ASSERT(const char* file, int line, const char* text)
     return false;
 }
 
-E3RESULT e3_GAPI::OnError(E3RESULT code) { return code; }
+E3RESULT e3_GAPI::OnError(E3RESULT code)
+{
+    return code;
+}
 
 E3RESULT E3_API::OnError(E3RESULT code)
 {
@@ -442,17 +454,32 @@ bool e3_GAPI::FlipBytes(void* buffer, int count, int size)
     return e3_FlipBytes(buffer, count, size);
 }
 
-e3_COLLECTION* e3_GAPI::CreateCollection() { return e3_COLLECTION::Create(32, 16); }
+e3_COLLECTION* e3_GAPI::CreateCollection()
+{
+    return e3_COLLECTION::Create(32, 16);
+}
 
 e3_COLLECTION* e3_GAPI::CreateSortedCollection(E3COMPARE compare)
 {
     return e3_SORTEDCOLLECTION::Create(compare, 32, 16);
 }
 
-e3_MEM* e3_GAPI::CreateMEM(int) { return e3_MEM::Create(); }
-e3_ARRAY2D* e3_GAPI::CreateARRAY2D() { return e3_ARRAY2D::Create(nullptr); }
-e3_ARRAY3D* e3_GAPI::CreateARRAY3D() { return e3_ARRAY3D::Create(nullptr); }
-e3_PARAM* e3_GAPI::CreateParams() { return e3_PARAM::Create(); }
+e3_MEM* e3_GAPI::CreateMEM(int)
+{
+    return e3_MEM::Create();
+}
+e3_ARRAY2D* e3_GAPI::CreateARRAY2D()
+{
+    return e3_ARRAY2D::Create(nullptr);
+}
+e3_ARRAY3D* e3_GAPI::CreateARRAY3D()
+{
+    return e3_ARRAY3D::Create(nullptr);
+}
+e3_PARAM* e3_GAPI::CreateParams()
+{
+    return e3_PARAM::Create();
+}
 
 e3_STREAM* e3_GAPI::CreateStreamW(void* handle, const wchar_t* name, uint32_t mode)
 {
@@ -466,8 +493,14 @@ e3_STREAM* e3_GAPI::CreateStreamA(void* handle, const char* name, uint32_t mode)
     return CreateStreamW(handle, e3Wide(name).c_str(), mode);
 }
 
-bool e3_GAPI::AddSlashA(char* path) { return ::AddSlashA(path), true; }
-bool e3_GAPI::AddSlashW(wchar_t* path) { return ::AddSlash(path), true; }
+bool e3_GAPI::AddSlashA(char* path)
+{
+    return ::AddSlashA(path), true;
+}
+bool e3_GAPI::AddSlashW(wchar_t* path)
+{
+    return ::AddSlash(path), true;
+}
 
 bool e3_GAPI::GetPathFromFileW(const wchar_t* file, wchar_t* folder)
 {
@@ -523,7 +556,7 @@ e3_SCENE* e3_GAPI::CreateSceneA(const char* name, e3_CONTEXT* context, const e3_
 e3_SCENE* e3_GAPI::CreateSceneEx(e3_STREAM* stream, e3_CONTEXT* context, const e3_GUID* format,
                                  uint32_t flags)
 {
-    constexpr uint32_t LOADFLAG = 32;     // the one flag that is the loader's
+    constexpr uint32_t LOADFLAG = 32; // the one flag that is the loader's
     constexpr uint32_t NEWSCENE = 16;
 
     CREATESCENESTRUCT info;

@@ -12,9 +12,9 @@
 namespace
 {
 
-// Mixes the bits of all coordinates. Whole numbers have their few bits at the top of a float, so every
-// bit must reach the low end, from which a place in the table is taken.
-template <class Point> uint64_t Hash(const Point& point)
+// Mixes the bits of all coordinates. Whole numbers have their few bits at the top of a float, so
+// every bit must reach the low end, from which a place in the table is taken.
+template<class Point> uint64_t Hash(const Point& point)
 {
     uint32_t words[sizeof(Point) / sizeof(uint32_t)];
     memcpy(words, &point, sizeof words);
@@ -26,23 +26,26 @@ template <class Point> uint64_t Hash(const Point& point)
     return hash;
 }
 
-template <class Point> bool IsSame(const Point& a, const Point& b)
+template<class Point> bool IsSame(const Point& a, const Point& b)
 {
     return !memcmp(&a, &b, sizeof(Point));
 }
 
-}
+} // namespace
 
-template <class Point>
+template<class Point>
 e3_POINTSET<Point>::e3_POINTSET(e3_MEM* newArena) : arena(newArena ? newArena : e3_MEM::Create())
 {
     if (newArena)
         arena->AddRef();
 }
 
-template <class Point> e3_POINTSET<Point>::~e3_POINTSET() { arena->Release(); }
+template<class Point> e3_POINTSET<Point>::~e3_POINTSET()
+{
+    arena->Release();
+}
 
-template <class Point> bool e3_POINTSET<Point>::Grow()
+template<class Point> bool e3_POINTSET<Point>::Grow()
 {
     const size_t newSize = slots ? slotCount * 2 : 64;
     std::unique_ptr<NODE*[]> grown(new (std::nothrow) NODE*[newSize]());
@@ -59,7 +62,7 @@ template <class Point> bool e3_POINTSET<Point>::Grow()
     return true;
 }
 
-template <class Point> auto e3_POINTSET<Point>::Add(const Point& point, uint32_t& index) -> NODE*
+template<class Point> auto e3_POINTSET<Point>::Add(const Point& point, uint32_t& index) -> NODE*
 {
     NODE** place = nullptr;
     if (compacting) {
@@ -85,13 +88,13 @@ template <class Point> auto e3_POINTSET<Point>::Add(const Point& point, uint32_t
     return node;
 }
 
-template <class Point> void e3_POINTSET<Point>::CopyTo(Point* out) const
+template<class Point> void e3_POINTSET<Point>::CopyTo(Point* out) const
 {
     for (const NODE* node = first; node; node = node->next)
         *out++ = node->point;
 }
 
-template <class Point> bool e3_POINTSET<Point>::EnableCompacting(bool on)
+template<class Point> bool e3_POINTSET<Point>::EnableCompacting(bool on)
 {
     const bool previous = compacting;
     if (!count)
@@ -102,8 +105,14 @@ template <class Point> bool e3_POINTSET<Point>::EnableCompacting(bool on)
 template class e3_POINTSET<POINT3D>;
 template class e3_POINTSET<POINT2D>;
 
-e3_ARRAY3D* e3_ARRAY3D::Create(e3_MEM* arena) { return new TPointData(arena); }
-e3_ARRAY2D* e3_ARRAY2D::Create(e3_MEM* arena) { return new TPointData2D(arena); }
+e3_ARRAY3D* e3_ARRAY3D::Create(e3_MEM* arena)
+{
+    return new TPointData(arena);
+}
+e3_ARRAY2D* e3_ARRAY2D::Create(e3_MEM* arena)
+{
+    return new TPointData2D(arena);
+}
 
 bool TPointData::Set(e3_MESH* mesh)
 {
@@ -113,7 +122,10 @@ bool TPointData::Set(e3_MESH* mesh)
     return true;
 }
 
-bool TPointData2D::Set(e3_MESH* mesh) { return SetEx(mesh, 0); }
+bool TPointData2D::Set(e3_MESH* mesh)
+{
+    return SetEx(mesh, 0);
+}
 
 bool TPointData2D::SetEx(e3_MESH* mesh, uint16_t channel)
 {

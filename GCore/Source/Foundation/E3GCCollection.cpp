@@ -44,7 +44,10 @@ e3_COLLECTION::~e3_COLLECTION()
     delete[] items;
 }
 
-void e3_COLLECTION::DeleteThis() { delete this; }
+void e3_COLLECTION::DeleteThis()
+{
+    delete this;
+}
 
 void* e3_COLLECTION::At(int index)
 {
@@ -114,7 +117,10 @@ bool e3_COLLECTION::DeleteItem(void* item)
     return index >= 0 && AtDelete(index);
 }
 
-void e3_COLLECTION::DeleteAll() { count = 0; }
+void e3_COLLECTION::DeleteAll()
+{
+    count = 0;
+}
 
 int e3_COLLECTION::IndexOf(void* item)
 {
@@ -122,7 +128,10 @@ int e3_COLLECTION::IndexOf(void* item)
     return found == items + count ? -1 : static_cast<int>(found - items);
 }
 
-int e3_COLLECTION::Insert(void* item) { return AtInsert(count, item) ? count - 1 : -1; }
+int e3_COLLECTION::Insert(void* item)
+{
+    return AtInsert(count, item) ? count - 1 : -1;
+}
 
 void e3_COLLECTION::Swap(int a, int b)
 {
@@ -130,7 +139,10 @@ void e3_COLLECTION::Swap(int a, int b)
         std::swap(items[a], items[b]);
 }
 
-bool e3_COLLECTION::IsIndexValid(int index) { return index >= 0 && index < count; }
+bool e3_COLLECTION::IsIndexValid(int index)
+{
+    return index >= 0 && index < count;
+}
 
 void e3_COLLECTION::FreeAll()
 {
@@ -186,12 +198,14 @@ int e3_SORTEDCOLLECTION::Insert(void* item)
 
 bool e3_SORTEDCOLLECTION::Search(void* key, int& position)
 {
-    position = static_cast<int>(std::partition_point(items, items + count,
-                                                     [&](void* item) {
-                                                         return compare(item, key, parameter) < 0;
-                                                     }) -
-                                items);
+    position = static_cast<int>(
+        std::partition_point(items, items + count,
+                             [&](void* item) { return compare(item, key, parameter) < 0; }) -
+        items);
     return position < count && compare(items[position], key, parameter) == 0;
 }
 
-bool e3_SORTEDCOLLECTION::EnableDuplicates(bool on) { return std::exchange(duplicates, on); }
+bool e3_SORTEDCOLLECTION::EnableDuplicates(bool on)
+{
+    return std::exchange(duplicates, on);
+}

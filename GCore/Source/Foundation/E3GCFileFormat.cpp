@@ -24,9 +24,12 @@ int FirstIndex(const FTINFO& query)
     return index < 0 ? -1 : index + 1;
 }
 
-FILETYPE* TypeAt(int index) { return static_cast<FILETYPE*>(api->fileTypes->items[index]); }
-
+FILETYPE* TypeAt(int index)
+{
+    return static_cast<FILETYPE*>(api->fileTypes->items[index]);
 }
+
+} // namespace
 
 bool FTINFO::Ok(const FILETYPE* type) const
 {
@@ -142,13 +145,12 @@ FILETYPE* e3GetFileFormat(const wchar_t* fileName, FTINFO* query)
         wanted.hint = e3GetFileFormat_ByName(fileName, query);
     if (!(wanted.flags & FTINFO_READCONTENT))
         return wanted.hint;
-    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(
-        nullptr, fileName, E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+    const e3_PTR<e3_STREAM> stream(
+        e3_STREAM::CreateW(nullptr, fileName, E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
     if (stream)
         return e3GetFileFormat(stream.get(), &wanted);
-    return wanted.flags & FTINFO_ALLOWFOLDERS && IsFolder(fileName)
-               ? GetFileINFO(&IID_FT_FOLDER, 0)
-               : wanted.hint;
+    return wanted.flags & FTINFO_ALLOWFOLDERS && IsFolder(fileName) ? GetFileINFO(&IID_FT_FOLDER, 0)
+                                                                    : wanted.hint;
 }
 
 e3_GUID e3_GAPI::GetFileTypeByFullName(const wchar_t* fileName)
@@ -165,7 +167,10 @@ detTYPE::detTYPE(e3_STREAM* file) : fileSize(file->GetSize()), stream(file)
     stream->Read(head, headSize);
 }
 
-detTYPE::~detTYPE() { stream->Seek(0, e3_SEEK_START); }
+detTYPE::~detTYPE()
+{
+    stream->Seek(0, e3_SEEK_START);
+}
 
 uint8_t detTYPE::Get(int position)
 {

@@ -31,7 +31,7 @@ enum : uint8_t {
 };
 
 // The whole count, or what could be moved before the end or an error.
-template <typename Move> size_t MoveAll(size_t count, Move move)
+template<typename Move> size_t MoveAll(size_t count, Move move)
 {
     size_t done = 0;
     while (done < count) {
@@ -83,8 +83,9 @@ E3_FILESTREAM::E3_FILESTREAM(const wchar_t* fileName, int mode) : mode(mode)
     }
     wchar_t expanded[E3_MAXPATH] = L"";
     const bool plain = mode & E3_STREAM_PLAINNAME;
-    const bool changedName = !plain && ((api && api->PreprocessFileName(fileName, expanded, nullptr)) ||
-                                        GetFolder(fileName, expanded));
+    const bool changedName =
+        !plain && ((api && api->PreprocessFileName(fileName, expanded, nullptr)) ||
+                   GetFolder(fileName, expanded));
     name.Set(changedName ? expanded : fileName);
 
     const int way = mode & 0x700;
@@ -109,14 +110,20 @@ E3_FILESTREAM::~E3_FILESTREAM()
         e3DeleteFile(name.GetBuffer());
 }
 
-void E3_FILESTREAM::DeleteThis() { delete this; }
+void E3_FILESTREAM::DeleteThis()
+{
+    delete this;
+}
 
 bool E3_FILESTREAM::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "E3_FILESTREAM") || e3_STREAM::IsTypeOf(className);
 }
 
-bool E3_FILESTREAM::_OPENFILE() { return true; }
+bool E3_FILESTREAM::_OPENFILE()
+{
+    return true;
+}
 
 void E3_FILESTREAM::_CLOSEFILE()
 {
@@ -128,7 +135,10 @@ void E3_FILESTREAM::_CLOSEFILE()
     window.clear();
 }
 
-const wchar_t* E3_FILESTREAM::_GetFileName() { return name.GetBuffer(); }
+const wchar_t* E3_FILESTREAM::_GetFileName()
+{
+    return name.GetBuffer();
+}
 
 void E3_FILESTREAM::Error(const char* text)
 {
@@ -241,7 +251,10 @@ int E3_FILESTREAM::Seek(int offset, seek_modes seekMode)
     return position = static_cast<int>(place);
 }
 
-int E3_FILESTREAM::GetPos() { return position; }
+int E3_FILESTREAM::GetPos()
+{
+    return position;
+}
 
 int E3_FILESTREAM::GetSize()
 {

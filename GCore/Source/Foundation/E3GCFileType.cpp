@@ -28,7 +28,7 @@ enum : int {
     ICON_OWNSCENE = 12,
 };
 
-constexpr uint32_t E3_STREAM_RESOURCE = 2;   // a text inside a module
+constexpr uint32_t E3_STREAM_RESOURCE = 2; // a text inside a module
 
 FILETYPE* TypeAt(e3_COLLECTION* types, int index)
 {
@@ -36,7 +36,7 @@ FILETYPE* TypeAt(e3_COLLECTION* types, int index)
 }
 
 // The first registered type that a test accepts.
-template <class Test> FILETYPE* FindType(Test test)
+template<class Test> FILETYPE* FindType(Test test)
 {
     for (int i = 0; api && i < api->fileTypes->count; ++i)
         if (TypeAt(api->fileTypes, i) && test(*TypeAt(api->fileTypes, i)))
@@ -44,9 +44,12 @@ template <class Test> FILETYPE* FindType(Test test)
     return nullptr;
 }
 
-const wchar_t* Text(const e3_STRING& text) { return text.GetBuffer() ? text.GetBuffer() : L""; }
-
+const wchar_t* Text(const e3_STRING& text)
+{
+    return text.GetBuffer() ? text.GetBuffer() : L"";
 }
+
+} // namespace
 
 // --- Registration
 
@@ -124,14 +127,17 @@ void FILETYPE::BuildExt()
         return;
     const std::wstring text = extensions.GetBuffer();
     for (size_t from = 0, end; from <= text.size(); from = end + 1) {
-        end = std::min(text.find(','  , from), text.size());
+        end = std::min(text.find(',', from), text.size());
         extList.push_back(text.substr(from, end - from));
     }
 }
 
 // --- The registry
 
-bool FILETYPE::IsEnabled() const { return enabled && (!plugin || plugin->enabled); }
+bool FILETYPE::IsEnabled() const
+{
+    return enabled && (!plugin || plugin->enabled);
+}
 
 FILETYPE* GetFileINFO(const e3_GUID* guid, uint32_t mask)
 {
@@ -167,8 +173,7 @@ e3_GUID e3_GAPI::GetFileType(const wchar_t* extension)
 e3_GUID e3_GAPI::GetFileTypeEx(const wchar_t* fileName)
 {
     const wchar_t* const extension = SplitName2(fileName);
-    const FILETYPE* const type =
-        GetFileTypeByExt(fileName, extension ? extension : L"", nullptr);
+    const FILETYPE* const type = GetFileTypeByExt(fileName, extension ? extension : L"", nullptr);
     return type ? type->e3_type : IID_FT_NULL;
 }
 
@@ -243,7 +248,10 @@ bool e3_GAPI::SortFileTypes()
 
 // --- Calls of the format's function
 
-bool FILETYPE::Load() { return IsEnabled() && plugin && plugin->Load(); }
+bool FILETYPE::Load()
+{
+    return IsEnabled() && plugin && plugin->Load();
+}
 
 e3_WORD FILETYPE::Call(e3_WORD operation, const void* p1, e3_WORD p2, const void* context)
 {
@@ -323,8 +331,9 @@ E3RESULT FILETYPE::QueryFormatInfo(e3_XMLNODE*& node, uint32_t queryFlags)
     info->SetAttribute(L"flags", flags);
 
     const E3RESULT answer =
-        fromModule ? fromModule
-                   : static_cast<E3RESULT>(Call(E3_FORMATOP_DESCRIBE, nullptr, queryFlags, element));
+        fromModule
+            ? fromModule
+            : static_cast<E3RESULT>(Call(E3_FORMATOP_DESCRIBE, nullptr, queryFlags, element));
     if (document && (fromModule || answer == 1))
         node = document.release();
     return answer;
@@ -351,7 +360,10 @@ void FILETYPE::ResolveIcon()
                                          : ICON_NONE;
 }
 
-int GetFileIcon(const FILETYPE* type) { return type ? type->icon : 0; }
+int GetFileIcon(const FILETYPE* type)
+{
+    return type ? type->icon : 0;
+}
 
 int GetFileIcon(const e3_GUID& guid)
 {
@@ -359,10 +371,18 @@ int GetFileIcon(const e3_GUID& guid)
         FindType([&](const FILETYPE& type) { return type.IsEnabled() && type.e3_type == guid; }));
 }
 
-bool e3_GAPI::RegisterICON(void*, const wchar_t*, const e3_GUID*) { return false; }
-bool e3_GAPI::RegisterICON(void*, int, const e3_GUID*) { return false; }
+bool e3_GAPI::RegisterICON(void*, const wchar_t*, const e3_GUID*)
+{
+    return false;
+}
+bool e3_GAPI::RegisterICON(void*, int, const e3_GUID*)
+{
+    return false;
+}
 
 void* e3_GAPI::GetImageList(int size)
 {
-    return size == 16 ? smallIcons->GetSysObject() : size == 32 ? largeIcons->GetSysObject() : nullptr;
+    return size == 16   ? smallIcons->GetSysObject()
+           : size == 32 ? largeIcons->GetSysObject()
+                        : nullptr;
 }

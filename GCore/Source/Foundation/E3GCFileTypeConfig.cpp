@@ -1,5 +1,5 @@
-// What is stored about file types: the configuration that switches formats and plug-ins on and off and
-// orders them, and their records in the plug-in cache.
+// What is stored about file types: the configuration that switches formats and plug-ins on and off
+// and orders them, and their records in the plug-in cache.
 //
 //     [plugins]
 //     {images.x3d}
@@ -9,8 +9,8 @@
 //     {00000001-0000-0000-0000-000000000000}
 //     enable=0
 //
-// The reader and the writer of a format share its GUID. So the first section with a GUID speaks of the
-// first type that has it, the second of the second one.
+// The reader and the writer of a format share its GUID. So the first section with a GUID speaks of
+// the first type that has it, the second of the second one.
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCFileType.h"
@@ -30,7 +30,7 @@ namespace
 {
 
 constexpr int MAXLINE = 256;
-constexpr int MAXTEXT = 32767;         // longer ones would read as the other form
+constexpr int MAXTEXT = 32767; // longer ones would read as the other form
 
 FILETYPE* TypeAt(e3_COLLECTION* types, int index)
 {
@@ -83,7 +83,7 @@ STOREDTEXT ReadStored(e3_STREAM* stream)
     return text;
 }
 
-}
+} // namespace
 
 bool e3_GAPI::SaveFiletypeConfig(e3_STREAM* stream)
 {
@@ -108,7 +108,7 @@ bool e3_GAPI::SaveFiletypeConfig(e3_STREAM* stream)
         }
 
     stream->WriteLnA("[formats]");
-    std::map<std::string, size_t> sections;   // written so far, by GUID
+    std::map<std::string, size_t> sections; // written so far, by GUID
     for (int i = 0; i < fileTypes->count; ++i) {
         const FILETYPE* const type = TypeAt(fileTypes, i);
         const std::vector<FILETYPE*> siblings = TypesOf(sorted.get(), type->e3_type);
@@ -177,11 +177,10 @@ bool e3_GAPI::LoadFiletypeConfig(e3_STREAM* stream)
         FILETYPE* const each = TypeAt(fileTypes, i);
         if (std::find(listed.begin(), listed.end(), each) != listed.end())
             continue;
-        listed.insert(std::find_if(listed.begin(), listed.end(),
-                                   [&](FILETYPE* other) {
-                                       return FileTypeComapare(each, other, 0) < 0;
-                                   }),
-                      each);
+        listed.insert(
+            std::find_if(listed.begin(), listed.end(),
+                         [&](FILETYPE* other) { return FileTypeComapare(each, other, 0) < 0; }),
+            each);
     }
     std::copy(listed.begin(), listed.end(), fileTypes->items);
     return true;
@@ -231,7 +230,7 @@ void E3_ICON::Store(e3_STREAM* stream) const
     else
         stream->WriteWord(resourceNumber);
     WriteStr(stream, plugin ? plugin->fileName.GetBuffer() : nullptr);
-    stream->WriteWord(0);   // no images
+    stream->WriteWord(0); // no images
     stream->WriteWord(0);
 }
 
@@ -286,18 +285,23 @@ char* ReadStr(e3_STREAM* stream)
 int ReadStrW(e3_STREAM* stream, wchar_t* buffer, int max)
 {
     const STOREDTEXT text = ReadStored(stream);
-    strcpynW(buffer, text.isWide ? text.characters.c_str() : e3Wide(text.bytes.c_str()).c_str(), max);
+    strcpynW(buffer, text.isWide ? text.characters.c_str() : e3Wide(text.bytes.c_str()).c_str(),
+             max);
     return text.length;
 }
 
 int ReadStr(e3_STREAM* stream, char* buffer, int max)
 {
     const STOREDTEXT text = ReadStored(stream);
-    strcpynA(buffer, text.isWide ? e3Narrow(text.characters.c_str()).c_str() : text.bytes.c_str(), max);
+    strcpynA(buffer, text.isWide ? e3Narrow(text.characters.c_str()).c_str() : text.bytes.c_str(),
+             max);
     return text.length;
 }
 
-const char* SkipSpaces(const char* text) { return text + strspn(text, " \t"); }
+const char* SkipSpaces(const char* text)
+{
+    return text + strspn(text, " \t");
+}
 
 bool ParseLine(char* line, char* value)
 {

@@ -31,7 +31,7 @@ private:
     locale_t previous;
 };
 
-template <typename Char> class Formatter
+template<typename Char> class Formatter
 {
 public:
     using String = std::basic_string<Char>;
@@ -87,19 +87,32 @@ private:
             return;
         const Char kind = *p++;
         switch (kind) {
-        case 's': case 'S':
+        case 's':
+        case 'S':
             Text(size == "l" || kind == 'S' || (size.empty() && sizeof(Char) > 1));
             break;
-        case 'c': case 'C':
+        case 'c':
+        case 'C':
             Pad(String(1, static_cast<Char>(va_arg(rest, int))));
             break;
-        case 'd': case 'i':
+        case 'd':
+        case 'i':
             Integer(kind, Signed());
             break;
-        case 'u': case 'x': case 'X': case 'o':
+        case 'u':
+        case 'x':
+        case 'X':
+        case 'o':
             Integer(kind, Unsigned());
             break;
-        case 'e': case 'E': case 'f': case 'F': case 'g': case 'G': case 'a': case 'A':
+        case 'e':
+        case 'E':
+        case 'f':
+        case 'F':
+        case 'g':
+        case 'G':
+        case 'a':
+        case 'A':
             if (size == "L")
                 Print("L", kind, va_arg(rest, long double));
             else
@@ -123,7 +136,7 @@ private:
         if (size == "l" || size == "z" || size == "t")
             return va_arg(rest, ptrdiff_t);
         const int value = va_arg(rest, int);
-        return size == "hh" ? static_cast<signed char>(value)
+        return size == "hh"  ? static_cast<signed char>(value)
                : size == "h" ? static_cast<short>(value)
                              : value;
     }
@@ -131,16 +144,16 @@ private:
     unsigned long long Unsigned()
     {
         const long long value = Signed();
-        return size.empty()  ? static_cast<unsigned>(value)
+        return size.empty()   ? static_cast<unsigned>(value)
                : size == "h"  ? static_cast<unsigned short>(value)
                : size == "hh" ? static_cast<unsigned char>(value)
                               : static_cast<unsigned long long>(value);
     }
 
-    template <typename Value> void Integer(Char kind, Value value) { Print("ll", kind, value); }
+    template<typename Value> void Integer(Char kind, Value value) { Print("ll", kind, value); }
 
     // One number by the C library; the width and precision are bounded, so the size is as well.
-    template <typename Value> void Print(const char* modifier, Char kind, Value value)
+    template<typename Value> void Print(const char* modifier, Char kind, Value value)
     {
         std::string format = "%" + flags;
         if (width)

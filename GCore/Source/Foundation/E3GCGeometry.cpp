@@ -1,12 +1,12 @@
 #include "Foundation/E3GCGeometry.h"
 
+#include "common/Random15.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCLanguage.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCSceneGeometry.h"
-#include "common/Random15.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,13 +28,13 @@ enum : int {
 };
 
 constexpr int MAXRETRIES = 40;
-constexpr double GRID = 1000;       // 2D points are spread over this range
+constexpr double GRID = 1000; // 2D points are spread over this range
 
 // One for the process. A module that couldn't make it is not asked again.
 e3_TESSELATOR* tesselator = nullptr;
 bool m_btrycreate_tesselator = true;
 
-e3_TRIANGLE tmp_tri;                // the answer for polygons of three points without a plane
+e3_TRIANGLE tmp_tri; // the answer for polygons of three points without a plane
 
 void Tell(e3_CONTEXT* context, int text)
 {
@@ -74,7 +74,7 @@ void FitToGrid(_point2d* points, uint32_t count)
         points[i] = {(points[i].x - min.x) * GRID / size.x, (points[i].y - min.y) * GRID / size.y};
 }
 
-}
+} // namespace
 
 // --- Triangulation
 
@@ -153,7 +153,8 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     bool hasPlane = false;
     for (uint32_t k = 0; k + 2 < sizes[0]; ++k) {
         double a, b, c, d;
-        if (_CalcABCD(&points[indices[k]], &points[indices[k + 1]], &points[indices[k + 2]], a, b, c, d)) {
+        if (_CalcABCD(&points[indices[k]], &points[indices[k + 1]], &points[indices[k + 2]], a, b,
+                      c, d)) {
             normal += _point3d(a, b, c);
             hasPlane = true;
         }
@@ -205,7 +206,8 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
         if (!*triangles || !*triangleCount) {
             giveUp(0);
             if (context) {
-                context->Message(nullptr, L"%s polygon with %d vertices", Lstr(TEXT_NOTRIANGLES), total);
+                context->Message(nullptr, L"%s polygon with %d vertices", Lstr(TEXT_NOTRIANGLES),
+                                 total);
                 for (uint32_t i = 0; i < total; ++i) {
                     const POINT3D& point = points[indices[i]];
                     context->Message(nullptr, L"%d (%g,%g,%g)", i, point.x, point.y, point.z);
@@ -221,9 +223,10 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
             break;
         if (retries == MAXRETRIES) {
             if (context)
-                context->Message(nullptr,
-                                 L"Triangulation of non flat polygon FAILED : vertices: %d triangles %d",
-                                 total, *triangleCount);
+                context->Message(
+                    nullptr,
+                    L"Triangulation of non flat polygon FAILED : vertices: %d triangles %d", total,
+                    *triangleCount);
             break;
         }
         const double theta = random() / double(Random15::Max) * std::numbers::pi;
@@ -288,8 +291,8 @@ E3RESULT e3_GAPI::TriangulateFlat(POINT3D* points, uint32_t pointCount, uint32_t
 
 // --- Triangles
 
-// The weights of a, b and c that give p. Computed on the plane of the two axes on which the triangle is
-// largest.
+// The weights of a, b and c that give p. Computed on the plane of the two axes on which the
+// triangle is largest.
 POINT3D e3_GAPI::BaryCoords(const POINT3D& p, const POINT3D& a, const POINT3D& b, const POINT3D& c)
 {
     const POINT3D e1 = c - b, e2 = c - a;

@@ -15,9 +15,9 @@ char* e3_GUID::ToStr(char* buffer) const
 bool e3_GUID::FromStr(const char* text)
 {
     unsigned part[10] = {};
-    const int read = sscanf(text, "{%8x-%4x-%4x-%4x-%2x%2x%2x%2x%2x%2x}", &part[0], &part[1],
-                            &part[2], &part[3], &part[4], &part[5], &part[6], &part[7], &part[8],
-                            &part[9]);
+    const int read =
+        sscanf(text, "{%8x-%4x-%4x-%4x-%2x%2x%2x%2x%2x%2x}", &part[0], &part[1], &part[2], &part[3],
+               &part[4], &part[5], &part[6], &part[7], &part[8], &part[9]);
     first = part[0];
     second = static_cast<uint16_t>(part[1]);
     third = static_cast<uint16_t>(part[2]);
@@ -28,7 +28,10 @@ bool e3_GUID::FromStr(const char* text)
     return read == 10;
 }
 
-bool e3_GUID::FromStr(const wchar_t* text) { return FromStr(e3Narrow(text).c_str()); }
+bool e3_GUID::FromStr(const wchar_t* text)
+{
+    return FromStr(e3Narrow(text).c_str());
+}
 
 bool e3_GUID::Save(e3_STREAM* stream, uint16_t id) const
 {

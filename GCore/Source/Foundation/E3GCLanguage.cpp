@@ -3,8 +3,8 @@
 #include <cstdarg>
 #include <cwchar>
 #include <memory>
-#include <vector>
 #include <utility>
+#include <vector>
 
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
@@ -18,7 +18,7 @@ e3_LANG* g_active_language = nullptr;
 const wchar_t* const g_lang_notfound = L"$$$$$$";
 std::wstring g_app_name = L"TeruRT";
 wchar_t current_lang[9] = L"eng";
-}
+} // namespace TeruGCore
 
 namespace
 {
@@ -33,10 +33,10 @@ struct FORMAT {
 };
 
 constexpr FORMAT FORMATS[] = {
-    {1, L"s"},    {2, L"s"},    {19, L"s"},   {22, L"d"},   {23, L"d"},     {24, L"sss"},
-    {25, L"d"},   {34, L"s"},   {35, L"s"},   {36, L"sdd"}, {37, L"sdd"},   {38, L"s"},
-    {56, L"d"},   {2318, L"g"}, {2523, L"d"}, {2524, L"d"}, {2525, L"d"},   {2526, L"d"},
-    {2527, L"d"}, {2826, L"d"},
+    {1, L"s"},    {2, L"s"},    {19, L"s"},   {22, L"d"},   {23, L"d"},   {24, L"sss"},
+    {25, L"d"},   {34, L"s"},   {35, L"s"},   {36, L"sdd"}, {37, L"sdd"}, {38, L"s"},
+    {56, L"d"},   {59, L"dd"},  {2318, L"g"}, {2523, L"d"}, {2524, L"d"}, {2525, L"d"},
+    {2526, L"d"}, {2527, L"d"}, {2826, L"d"},
 };
 
 // The kinds of arguments that a text asks for; "?" for what no caller gives.
@@ -49,11 +49,11 @@ std::wstring ArgumentsOf(const wchar_t* text)
             continue;
         }
         text += wcsspn(text, L"-+ #0123456789.");
-        kinds += !*text                       ? L'?'
-                 : wcschr(L"di", *text)       ? L'd'
-                 : wcschr(L"eEfFgG", *text)   ? L'g'
-                 : *text == 's'               ? L's'
-                                              : L'?';
+        kinds += !*text                     ? L'?'
+                 : wcschr(L"di", *text)     ? L'd'
+                 : wcschr(L"eEfFgG", *text) ? L'g'
+                 : *text == 's'             ? L's'
+                                            : L'?';
     }
     return kinds;
 }
@@ -66,9 +66,15 @@ bool IsSafeFormat(int id, const wchar_t* text)
     return false;
 }
 
-bool IsBlank(wchar_t c) { return c == ' ' || c == '\t'; }
+bool IsBlank(wchar_t c)
+{
+    return c == ' ' || c == '\t';
+}
 
-bool IsDigit(wchar_t c) { return c >= '0' && c <= '9'; }
+bool IsDigit(wchar_t c)
+{
+    return c >= '0' && c <= '9';
+}
 
 // Puts the application's name in place of $APP_NAME$.
 void SetAppName(std::wstring& text)
@@ -189,14 +195,20 @@ void DoneLang(e3_LANG* lang)
     delete lang;
 }
 
-const wchar_t* Lstr(int id) { return LstrEx(id, g_lang_notfound); }
+const wchar_t* Lstr(int id)
+{
+    return LstrEx(id, g_lang_notfound);
+}
 
 const wchar_t* LstrEx(int id, const wchar_t* missing)
 {
     return g_active_language ? g_active_language->Get(id, missing) : missing;
 }
 
-const wchar_t* _Lstr(int id, e3_LANG* lang) { return _LstrEx(id, lang, g_lang_notfound); }
+const wchar_t* _Lstr(int id, e3_LANG* lang)
+{
+    return _LstrEx(id, lang, g_lang_notfound);
+}
 
 const wchar_t* _LstrEx(int id, e3_LANG* lang, const wchar_t* missing)
 {

@@ -13,7 +13,10 @@ namespace
 constexpr uint32_t FIRSTBLOCK = 65400;
 constexpr int GROWTH = 65536;
 
-bool IsBreak(unsigned char c) { return c == '\r' || c == '\n'; }
+bool IsBreak(unsigned char c)
+{
+    return c == '\r' || c == '\n';
+}
 
 } // namespace
 
@@ -53,7 +56,10 @@ E3_MEMSTREAM::~E3_MEMSTREAM()
         e3_MEM_Free(handle);
 }
 
-void E3_MEMSTREAM::DeleteThis() { delete this; }
+void E3_MEMSTREAM::DeleteThis()
+{
+    delete this;
+}
 
 bool E3_MEMSTREAM::IsTypeOf(const char* name)
 {
@@ -70,15 +76,30 @@ int E3_MEMSTREAM::Seek(int offset, seek_modes mode)
     return position = static_cast<int>(place);
 }
 
-int E3_MEMSTREAM::GetPos() { return position; }
+int E3_MEMSTREAM::GetPos()
+{
+    return position;
+}
 
-int E3_MEMSTREAM::GetSize() { return size; }
+int E3_MEMSTREAM::GetSize()
+{
+    return size;
+}
 
-int E3_MEMSTREAM::Flush() { return 1; }
+int E3_MEMSTREAM::Flush()
+{
+    return 1;
+}
 
-void* E3_MEMSTREAM::GetHANDLE() { return handle; }
+void* E3_MEMSTREAM::GetHANDLE()
+{
+    return handle;
+}
 
-void* E3_MEMSTREAM::GetMemoryBase() { return data; }
+void* E3_MEMSTREAM::GetMemoryBase()
+{
+    return data;
+}
 
 bool E3_MEMSTREAM::Resize(int bytes)
 {

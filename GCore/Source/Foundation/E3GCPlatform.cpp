@@ -16,10 +16,10 @@
 
 struct e3_FILEITERATOR::LISTING {
     DIR* directory;
-    std::string folder;         // with a slash at the end
+    std::string folder; // with a slash at the end
     std::string mask;
     bool foldersOnly;
-    std::wstring name;          // of the current entry; empty before the first
+    std::wstring name; // of the current entry; empty before the first
     struct stat status;
 };
 
@@ -27,7 +27,7 @@ namespace
 {
 
 // The place of the last of these characters after the first one, or 0.
-template <typename Char> size_t FindLast(const Char* text, const Char* characters)
+template<typename Char> size_t FindLast(const Char* text, const Char* characters)
 {
     const size_t place = std::basic_string_view<Char>(text).find_last_of(characters);
     return place == std::basic_string_view<Char>::npos ? 0 : place;
@@ -78,7 +78,10 @@ bool e3_FILEITERATOR::GetNext()
     return false;
 }
 
-const wchar_t* e3_FILEITERATOR::GetFileName() { return listing ? listing->name.c_str() : nullptr; }
+const wchar_t* e3_FILEITERATOR::GetFileName()
+{
+    return listing ? listing->name.c_str() : nullptr;
+}
 
 bool e3_FILEITERATOR::GetFullFileName(wchar_t* buffer)
 {
@@ -105,10 +108,14 @@ int e3_FILEITERATOR::GetFileSize()
 {
     if (!listing || listing->name.empty())
         return 0;
-    return static_cast<int>(std::min<off_t>(listing->status.st_size, std::numeric_limits<int>::max()));
+    return static_cast<int>(
+        std::min<off_t>(listing->status.st_size, std::numeric_limits<int>::max()));
 }
 
-bool e3_FILEITERATOR::IsReadOnly() { return false; }
+bool e3_FILEITERATOR::IsReadOnly()
+{
+    return false;
+}
 
 bool ExtractExtension(const char* name, char* extension)
 {
@@ -191,7 +198,8 @@ int e3IsAbsolutePath(const wchar_t* path)
     if (wcslen(path) < 3)
         return E3_PATH_RELATIVE;
     if (const wchar_t* colon = wcschr(path, ':'))
-        return !colon[1] || colon[1] == '\\' || colon[1] == '/' ? E3_PATH_ABSOLUTE : E3_PATH_INVALID;
+        return !colon[1] || colon[1] == '\\' || colon[1] == '/' ? E3_PATH_ABSOLUTE
+                                                                : E3_PATH_INVALID;
     return *path == '\\' || *path == '/' ? E3_PATH_ABSOLUTE : E3_PATH_RELATIVE;
 }
 
@@ -204,7 +212,8 @@ std::wstring e3AbsoluteName(const wchar_t* base, const wchar_t* name)
     std::wstring path = WithSlash(base ? base : L"");
     size_t start = 0;
     for (; rest.compare(start, 3, L"../") == 0; start += 3) {
-        const size_t above = path.size() < 2 ? std::wstring::npos : path.rfind('/', path.size() - 2);
+        const size_t above =
+            path.size() < 2 ? std::wstring::npos : path.rfind('/', path.size() - 2);
         if (above != std::wstring::npos)
             path.resize(above + 1);
     }
@@ -224,7 +233,8 @@ bool e3GetRelativePath(const wchar_t* base, const wchar_t* name, wchar_t* out)
     }
     const std::wstring folder = WithSlash(base), path = name;
     const size_t common =
-        std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first - folder.begin();
+        std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first -
+        folder.begin();
     if (!common || folder[common - 1] != '/')
         return Fits(path, out);
     std::wstring relative;
@@ -269,8 +279,9 @@ bool e3CopyFile(const wchar_t* source, const wchar_t* target)
                       !stat(e3Narrow(target).c_str(), &to) && from.st_dev == to.st_dev &&
                       from.st_ino == to.st_ino;
     e3_STREAM* const out =
-        in && !same ? e3_STREAM::CreateW(nullptr, target, E3_STREAM_FILE | E3_STREAM_WRITE) : nullptr;
-    bool complete = same;   // opening it as its own copy would empty it
+        in && !same ? e3_STREAM::CreateW(nullptr, target, E3_STREAM_FILE | E3_STREAM_WRITE)
+                    : nullptr;
+    bool complete = same; // opening it as its own copy would empty it
     if (out) {
         const int size = in->GetSize();
         complete = size >= 0 && in->CopyTo(out, 0, -1) == size;
@@ -289,36 +300,66 @@ bool e3IsFileExist(const wchar_t* name)
     return file && !fclose(file);
 }
 
-bool e3IsFolderExist(const wchar_t*) { return true; }
+bool e3IsFolderExist(const wchar_t*)
+{
+    return true;
+}
 
-bool e3DeleteFile(const wchar_t* name) { return name && !remove(e3Narrow(name).c_str()); }
+bool e3DeleteFile(const wchar_t* name)
+{
+    return name && !remove(e3Narrow(name).c_str());
+}
 
-bool e3GetTempFileName(const wchar_t*, const wchar_t*, wchar_t*) { return false; }
+bool e3GetTempFileName(const wchar_t*, const wchar_t*, wchar_t*)
+{
+    return false;
+}
 
-bool e3GetTempPath(int, wchar_t*) { return false; }
+bool e3GetTempPath(int, wchar_t*)
+{
+    return false;
+}
 
-bool e3GetFileTime(const wchar_t*, long&) { return false; }
+bool e3GetFileTime(const wchar_t*, long&)
+{
+    return false;
+}
 
-bool e3GetShortPathName(const wchar_t*, char*, int) { return false; }
+bool e3GetShortPathName(const wchar_t*, char*, int)
+{
+    return false;
+}
 
-bool IsFolder(const wchar_t*) { return false; }
+bool IsFolder(const wchar_t*)
+{
+    return false;
+}
 
 void e3_GetSystemTimeAsFileTime(long*) {}
 
 void e3FormatTime(const long&, wchar_t*) {}
 
-int e3InvalidateRect(_GtkWidget*, const tagRECT*, int) { return 0; }
+int e3InvalidateRect(_GtkWidget*, const tagRECT*, int)
+{
+    return 0;
+}
 
 void* e3_LoadLibrary(const wchar_t* name, bool)
 {
     return name ? dlopen(e3Narrow(name).c_str(), RTLD_NOW) : nullptr;
 }
 
-bool e3_FreeLibrary(void* module) { return module && !dlclose(module); }
+bool e3_FreeLibrary(void* module)
+{
+    return module && !dlclose(module);
+}
 
 void* e3_GetProcAddress(void* module, const char* name)
 {
     return module && name ? dlsym(module, name) : nullptr;
 }
 
-uint32_t e3GetTickCount() { return static_cast<uint32_t>(time(nullptr)); }
+uint32_t e3GetTickCount()
+{
+    return static_cast<uint32_t>(time(nullptr));
+}

@@ -23,7 +23,7 @@ enum : uint16_t {
     FIELD_COMMANDS = 6,
 };
 
-constexpr uint32_t E3_STREAM_RESOURCE = 2;   // a text inside the module
+constexpr uint32_t E3_STREAM_RESOURCE = 2; // a text inside the module
 constexpr int REPORTSIZE = 256;
 
 // "a.b.x3d" and ".ln" give "a.b.ln".
@@ -34,9 +34,12 @@ std::wstring WithExtension(const wchar_t* fileName, const wchar_t* extension)
 }
 
 // The rest of the stream, which no stored length can exceed.
-int BytesLeft(e3_STREAM* stream) { return std::max(stream->GetSize() - stream->GetPos(), 0); }
-
+int BytesLeft(e3_STREAM* stream)
+{
+    return std::max(stream->GetSize() - stream->GetPos(), 0);
 }
+
+} // namespace
 
 e3_PLUGIN::e3_PLUGIN(E3CALLBACK callback) : func(callback) {}
 
@@ -105,8 +108,8 @@ e3_PLUGINSTATE e3_PLUGIN::Start()
     if (!(initFlags & E3DLL_STARTED))
         return e3_PLUGIN_FAILED;
 
-    for (const auto& [message, text] : {std::pair{E3DLL_INFOTEXT1, &infoText1},
-                                        std::pair{E3DLL_INFOTEXT2, &infoText2}}) {
+    for (const auto& [message, text] :
+         {std::pair{E3DLL_INFOTEXT1, &infoText1}, std::pair{E3DLL_INFOTEXT2, &infoText2}}) {
         wchar_t buffer[E3DLL_TEXTSIZE] = {};
         func(message, reinterpret_cast<e3_WORD>(buffer), 0);
         buffer[E3DLL_TEXTSIZE - 1] = 0;
@@ -276,7 +279,7 @@ e3_PLUGIN::e3_PLUGIN(e3_STREAM* stream)
 void e3_EXT00::Store(e3_STREAM* stream) const
 {
     stream->WriteLong(flags);
-    stream->WriteLong(0);   // reserved
+    stream->WriteLong(0); // reserved
     WriteStr(stream, className.c_str());
     WriteStr(stream, description.GetBuffer());
     WriteStr(stream, plugin ? plugin->fileName.GetBuffer() : nullptr);

@@ -1,5 +1,5 @@
-// The service object's plug-ins: the scan of the plug-in folder, notify callbacks, broadcasts, and the
-// cache file.
+// The service object's plug-ins: the scan of the plug-in folder, notify callbacks, broadcasts, and
+// the cache file.
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
@@ -61,14 +61,14 @@ std::vector<MODULEFILE> FindModules(const wchar_t* folder)
     return files;
 }
 
-template <class Record> void RemoveOwned(e3_COLLECTION* records, const e3_PLUGIN* plugin)
+template<class Record> void RemoveOwned(e3_COLLECTION* records, const e3_PLUGIN* plugin)
 {
     for (int i = records ? records->count - 1 : -1; i >= 0; --i)
         if (static_cast<Record*>(records->items[i])->plugin == plugin)
             records->AtFree(i);
 }
 
-}
+} // namespace
 
 int e3_GAPI::LoadCache(const wchar_t* folder, const wchar_t*)
 {

@@ -27,7 +27,7 @@ enum : uint8_t {
     STATUS_END = 1,
 };
 
-template <typename Word> void FlipWords(void* buffer, int count)
+template<typename Word> void FlipWords(void* buffer, int count)
 {
     auto* bytes = static_cast<unsigned char*>(buffer);
     for (int i = 0; i < count; ++i, bytes += sizeof(Word)) {
@@ -43,7 +43,10 @@ template <typename Word> void FlipWords(void* buffer, int count)
     }
 }
 
-bool IsBreak(char c) { return c == '\r' || c == '\n'; }
+bool IsBreak(char c)
+{
+    return c == '\r' || c == '\n';
+}
 
 } // namespace
 
@@ -77,15 +80,30 @@ e3_STREAM::~e3_STREAM()
     DropObjectTable();
 }
 
-const char* e3_STREAM::GetInterfaceName() { return "e3_stream"; }
+const char* e3_STREAM::GetInterfaceName()
+{
+    return "e3_stream";
+}
 
-bool e3_STREAM::IsTypeOf(const char* name) { return !strcasecmp(name, "e3_STREAM"); }
+bool e3_STREAM::IsTypeOf(const char* name)
+{
+    return !strcasecmp(name, "e3_STREAM");
+}
 
-void* e3_STREAM::GetHANDLE() { return nullptr; }
+void* e3_STREAM::GetHANDLE()
+{
+    return nullptr;
+}
 
-void* e3_STREAM::GetMemoryBase() { return nullptr; }
+void* e3_STREAM::GetMemoryBase()
+{
+    return nullptr;
+}
 
-int e3_STREAM::GetStatus() { return status; }
+int e3_STREAM::GetStatus()
+{
+    return status;
+}
 
 bool e3_STREAM::Reset()
 {
@@ -103,8 +121,8 @@ bool e3_STREAM::IsEOF()
 
 bool e3_STREAM::IsReversed() const
 {
-    const auto stored = binaryMode == E3_BINARY_LITTLEENDIAN ? std::endian::little
-                                                             : std::endian::big;
+    const auto stored =
+        binaryMode == E3_BINARY_LITTLEENDIAN ? std::endian::little : std::endian::big;
     return stored != std::endian::native;
 }
 
@@ -136,9 +154,15 @@ uint32_t e3_STREAM::ReadLong()
     return IsReversed() ? ReverseUINT32(value) : value;
 }
 
-bool e3_STREAM::WriteFloat(float value) { return WriteLong(std::bit_cast<uint32_t>(value)); }
+bool e3_STREAM::WriteFloat(float value)
+{
+    return WriteLong(std::bit_cast<uint32_t>(value));
+}
 
-float e3_STREAM::ReadFloat() { return std::bit_cast<float>(ReadLong()); }
+float e3_STREAM::ReadFloat()
+{
+    return std::bit_cast<float>(ReadLong());
+}
 
 bool e3_STREAM::_ReadData(void* buffer, int count, int elementSize)
 {
@@ -185,7 +209,10 @@ bool e3_STREAM::SetBinaryMode(E3_STREAM_BINARY_MODE mode)
     return true;
 }
 
-E3_STREAM_BINARY_MODE e3_STREAM::GetBinaryMode() { return binaryMode; }
+E3_STREAM_BINARY_MODE e3_STREAM::GetBinaryMode()
+{
+    return binaryMode;
+}
 
 bool e3_STREAM::SetVersion(uint32_t number)
 {
@@ -193,9 +220,15 @@ bool e3_STREAM::SetVersion(uint32_t number)
     return true;
 }
 
-uint32_t e3_STREAM::GetVersion() { return version; }
+uint32_t e3_STREAM::GetVersion()
+{
+    return version;
+}
 
-int e3_STREAM::SetBUFFER(int) { return 0; }
+int e3_STREAM::SetBUFFER(int)
+{
+    return 0;
+}
 
 void e3_STREAM::_CLOSEFILE() {}
 
@@ -229,7 +262,10 @@ int e3_STREAM::ReadLn(char* buffer, int max)
     return length;
 }
 
-int e3_STREAM::ReadLnW(wchar_t*, int) { return -1; }
+int e3_STREAM::ReadLnW(wchar_t*, int)
+{
+    return -1;
+}
 
 bool e3_STREAM::WriteLnA(const char* text)
 {
@@ -266,7 +302,10 @@ int e3_STREAM::PrintW(const wchar_t* format, ...)
     return _WriteData(text.data(), length, sizeof(wchar_t)) ? length : -1;
 }
 
-const wchar_t* e3_STREAM::_GetFileName() { return nullptr; }
+const wchar_t* e3_STREAM::_GetFileName()
+{
+    return nullptr;
+}
 
 bool e3_STREAM::GetFileNameW(wchar_t* buffer, int max)
 {
@@ -300,7 +339,8 @@ int StreamCopyTo(e3_STREAM* source, e3_STREAM* target, int from, int count)
     int copied = 0;
     std::vector<unsigned char> block(COPYBLOCK);
     while (left > 0 && !source->GetStatus() && !target->GetStatus()) {
-        const int read = source->Read(block.data(), static_cast<int>(std::min<int64_t>(left, COPYBLOCK)));
+        const int read =
+            source->Read(block.data(), static_cast<int>(std::min<int64_t>(left, COPYBLOCK)));
         const int written = read > 0 ? target->Write(block.data(), read) : 0;
         copied += written;
         if (written <= 0 || written != read)
@@ -312,9 +352,15 @@ int StreamCopyTo(e3_STREAM* source, e3_STREAM* target, int from, int count)
 
 // --- Chunks
 
-bool e3_STREAM::IsInterrupted() { return context && context->interruptFlags; }
+bool e3_STREAM::IsInterrupted()
+{
+    return context && context->interruptFlags;
+}
 
-void e3_STREAM::NewChunk() { chunks.push_back({0, false, GetPos(), 0}); }
+void e3_STREAM::NewChunk()
+{
+    chunks.push_back({0, false, GetPos(), 0});
+}
 
 bool e3_STREAM::NewChunk(uint16_t id)
 {
@@ -329,7 +375,7 @@ bool e3_STREAM::NewChunk(uint16_t id)
 int e3_STREAM::OpenChunk(int* payloadSize)
 {
     int64_t limit = chunks.empty() || chunks.back().writing ? GetSize() : chunks.back().end;
-    if (limit < 0)   // a host's stream need not know its size
+    if (limit < 0) // a host's stream need not know its size
         limit = std::numeric_limits<int>::max();
     NewChunk();
     CHUNK& chunk = chunks.back();
@@ -390,10 +436,14 @@ int e3_STREAM::GetCurrentChunkSize()
     if (chunks.empty())
         return -1;
     const CHUNK& chunk = chunks.back();
-    return chunk.writing ? -HEADER : static_cast<int>(std::max<int64_t>(chunk.end - chunk.start - HEADER, 0));
+    return chunk.writing ? -HEADER
+                         : static_cast<int>(std::max<int64_t>(chunk.end - chunk.start - HEADER, 0));
 }
 
-int e3_STREAM::GetCurrentChunkID() { return chunks.empty() ? 0 : chunks.back().id; }
+int e3_STREAM::GetCurrentChunkID()
+{
+    return chunks.empty() ? 0 : chunks.back().id;
+}
 
 bool e3_STREAM::SetContext(e3_CONTEXT* newContext)
 {
@@ -434,7 +484,10 @@ int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
     return 0;
 }
 
-e3_COLLECTION* e3_STREAM::GetObjectTable() { return objects; }
+e3_COLLECTION* e3_STREAM::GetObjectTable()
+{
+    return objects;
+}
 
 E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id)
 {
@@ -442,7 +495,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
         return -1;
     if (!objects && !(objects = e3_COLLECTION::Create(32, 16)))
         return E3_OUTOFMEMORY;
-    if (static_cast<int>(objectIndex.size()) != objects->count) {   // somebody else added some
+    if (static_cast<int>(objectIndex.size()) != objects->count) { // somebody else added some
         objectIndex.clear();
         for (int i = 0; i < objects->count; ++i)
             objectIndex.emplace(objects->items[i], i);

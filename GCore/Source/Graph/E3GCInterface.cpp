@@ -9,7 +9,10 @@ e3_interface::~e3_interface() = default;
 
 void e3_interface::DeleteThis() {}
 
-int e3_interface::AddRef() { return ++refcount; }
+int e3_interface::AddRef()
+{
+    return ++refcount;
+}
 
 // While an object goes away, somebody may still take and drop a reference on it (a broadcast of its
 // end does). Its count must not reach 0 a second time.
@@ -22,24 +25,45 @@ int e3_interface::Release()
     return 0;
 }
 
-int e3_EXTENSION::GetInterfaceVersion() { return 0; }
+int e3_EXTENSION::GetInterfaceVersion()
+{
+    return 0;
+}
 
-bool e3_EXTENSION::IsTypeOf(const char* name) { return !strcasecmp(name, "e3_extesion"); }
+bool e3_EXTENSION::IsTypeOf(const char* name)
+{
+    return !strcasecmp(name, "e3_extesion");
+}
 
-e3_WORD e3_EXTENSION::SetParam(int, e3_WORD, e3_VALUETYPE) { return 0; }
+e3_WORD e3_EXTENSION::SetParam(int, e3_WORD, e3_VALUETYPE)
+{
+    return 0;
+}
 
-e3_WORD e3_EXTENSION::GetParam(int, e3_WORD, e3_VALUETYPE) { return 0; }
+e3_WORD e3_EXTENSION::GetParam(int, e3_WORD, e3_VALUETYPE)
+{
+    return 0;
+}
 
-E3RESULT e3_EXTENSION::QueryInfo(e3_XMLNODE*, uint32_t) { return E3_NOTIMPLEMENTED; }
+E3RESULT e3_EXTENSION::QueryInfo(e3_XMLNODE*, uint32_t)
+{
+    return E3_NOTIMPLEMENTED;
+}
 
-int e3_EXTENSION::Invoke(int, e3_PARAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }
+int e3_EXTENSION::Invoke(int, e3_PARAM*, e3_CONTEXT*)
+{
+    return E3_NOTIMPLEMENTED;
+}
 
 bool e3_REFTARGET::IsTypeOf(const char* name)
 {
     return !strcasecmp(name, "e3_reftarget") || e3_EXTENSION::IsTypeOf(name);
 }
 
-int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD) { return 0; }
+int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD)
+{
+    return 0;
+}
 
 e3_REFSOURCE::~e3_REFSOURCE()
 {
@@ -71,7 +95,7 @@ bool e3_REFSOURCE::RemoveRefTarget(e3_REFTARGET* listener)
     if (!listener || !listeners || listeners->IndexOf(listener) < 0)
         return false;
     listener->OnNotify(this, e3_MSG_REMOVED, 0);
-    if (listeners)   // the listener may have done it itself
+    if (listeners) // the listener may have done it itself
         listeners->DeleteItem(listener);
     if (listeners && !listeners->count) {
         listeners->Release();
@@ -100,6 +124,12 @@ bool e3_REFSOURCE::Notify(uint32_t message, e3_WORD parameter)
     return true;
 }
 
-E3RESULT e3_REFSOURCE::Save(e3_STREAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }
+E3RESULT e3_REFSOURCE::Save(e3_STREAM*, e3_CONTEXT*)
+{
+    return E3_NOTIMPLEMENTED;
+}
 
-E3RESULT e3_REFSOURCE::Load(e3_STREAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }
+E3RESULT e3_REFSOURCE::Load(e3_STREAM*, e3_CONTEXT*)
+{
+    return E3_NOTIMPLEMENTED;
+}

@@ -1,6 +1,6 @@
-// The polar decomposition of "Graphics Gems IV", in double precision: an iteration for the orthogonal
-// factor, Jacobi's method for the axes of the symmetric one, and a choice among the axes' orders and
-// senses that keeps them close to the coordinate axes.
+// The polar decomposition of "Graphics Gems IV", in double precision: an iteration for the
+// orthogonal factor, Jacobi's method for the axes of the symmetric one, and a choice among the
+// axes' orders and senses that keeps them close to the coordinate axes.
 #include "Math/E3GCAffine.h"
 
 #include <algorithm>
@@ -25,7 +25,10 @@ void SetIdentity(HMATRIX& m)
 
 // The helpers from here on work on the 3x3 part.
 
-void Copy(const HMATRIX& from, HMATRIX& to) { std::copy_n(&from[0][0], 16, &to[0][0]); }
+void Copy(const HMATRIX& from, HMATRIX& to)
+{
+    std::copy_n(&from[0][0], 16, &to[0][0]);
+}
 
 void TransposeTo(const HMATRIX& from, HMATRIX& to)
 {
@@ -41,7 +44,10 @@ void mat_mult(const HMATRIX& a, const HMATRIX& b, HMATRIX& product)
             product[i][j] = a[i][0] * b[0][j] + a[i][1] * b[1][j] + a[i][2] * b[2][j];
 }
 
-double vdot(const double* a, const double* b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+double vdot(const double* a, const double* b)
+{
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
 
 void vcross(const double* a, const double* b, double* c)
 {
@@ -166,10 +172,19 @@ void do_rank2(HMATRIX& m, const HMATRIX& adjointTranspose, HMATRIX& q)
 }
 
 // (a, b, c) becomes (b, c, a), or (c, a, b).
-void RotateLeft(HQUAT& k) { k = {k.y, k.z, k.x, k.w}; }
-void RotateRight(HQUAT& k) { k = {k.z, k.x, k.y, k.w}; }
+void RotateLeft(HQUAT& k)
+{
+    k = {k.y, k.z, k.x, k.w};
+}
+void RotateRight(HQUAT& k)
+{
+    k = {k.z, k.x, k.y, k.w};
+}
 
-double& At(HQUAT& q, int i) { return i == 0 ? q.x : i == 1 ? q.y : i == 2 ? q.z : q.w; }
+double& At(HQUAT& q, int i)
+{
+    return i == 0 ? q.x : i == 1 ? q.y : i == 2 ? q.z : q.w;
+}
 
 // Two equal factors leave the turn about the third axis free.
 HQUAT SnuggleTwoEqual(HQUAT q, HQUAT& k)
@@ -256,13 +271,22 @@ HQUAT SnuggleNoneEqual(HQUAT q, HQUAT& k)
     return {-pa[0], -pa[1], -pa[2], pa[3]};
 }
 
-}
+} // namespace
 
 // --- Quaternions in double precision
 
-HQUAT Qt_(double x, double y, double z, double w) { return {x, y, z, w}; }
-HQUAT Qt_Conj(HQUAT q) { return {-q.x, -q.y, -q.z, q.w}; }
-HQUAT Qt_Scale(HQUAT q, double s) { return {q.x * s, q.y * s, q.z * s, q.w * s}; }
+HQUAT Qt_(double x, double y, double z, double w)
+{
+    return {x, y, z, w};
+}
+HQUAT Qt_Conj(HQUAT q)
+{
+    return {-q.x, -q.y, -q.z, q.w};
+}
+HQUAT Qt_Scale(HQUAT q, double s)
+{
+    return {q.x * s, q.y * s, q.z * s, q.w * s};
+}
 
 HQUAT Qt_Mul(HQUAT a, HQUAT b)
 {
@@ -319,8 +343,8 @@ double polar_decomp(const HMATRIX& m, HMATRIX& q, HMATRIX& s)
             Copy(factor, estimate);
             break;
         }
-        const double gamma = sqrt(sqrt((norm_one(adjoint) * norm_inf(adjoint)) / (one * infinity)) /
-                                  std::fabs(det));
+        const double gamma =
+            sqrt(sqrt((norm_one(adjoint) * norm_inf(adjoint)) / (one * infinity)) / std::fabs(det));
         const double g1 = gamma * 0.5, g2 = 0.5 / (gamma * det);
         HMATRIX difference;
         for (int i = 0; i < 3; ++i)

@@ -1,8 +1,8 @@
 #include "Math/E3GCAngleAxis.h"
 
+#include "common/Saturate.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCQuat.h"
-#include "common/Saturate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,7 +25,10 @@ ANGLEAXIS::ANGLEAXIS(const POINT3D& euler) : ANGLEAXIS(QUAT(euler)) {}
 
 // --- Euler angles that continue a track
 
-double nearest(double v, double step) { return Saturate<int>(v / step + 0.5) * step; }
+double nearest(double v, double step)
+{
+    return Saturate<int>(v / step + 0.5) * step;
+}
 
 // An angle and its mirror images half a turn further, around the half turn nearest to a.
 void GetRange(float a, float b, float* out, int& n)
@@ -40,7 +43,8 @@ void GetRange(float a, float b, float* out, int& n)
     };
     n = 0;
     for (const float angle : candidates)
-        if (static_cast<double>(std::fabs(angle - a)) < pi && std::find(out, out + n, angle) == out + n)
+        if (static_cast<double>(std::fabs(angle - a)) < pi &&
+            std::find(out, out + n, angle) == out + n)
             out[n++] = angle;
     if (!n)
         n = static_cast<int>(std::copy(candidates, candidates + 8, out) - out);

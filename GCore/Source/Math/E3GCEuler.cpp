@@ -19,7 +19,7 @@ struct ORDER {
     }
 
     bool isRotating, isRepeating, isOdd;
-    int i, j, k;   // the axes in turn
+    int i, j, k; // the axes in turn
 
 private:
     static constexpr int FIRST[] = {0, 1, 2, 0};
@@ -37,12 +37,14 @@ struct HALVES {
     }
 };
 
-}
+} // namespace
 
 int convEulTypes(int code)
 {
-    struct { int fixed, rotating; } constexpr CODES[] = {
-        {0, 21}, {2, 3},   {4, 9},   {6, 7},   {8, 5},  {10, 11},
+    struct {
+        int fixed, rotating;
+    } constexpr CODES[] = {
+        {0, 21},  {2, 3},   {4, 9},   {6, 7},   {8, 5},  {10, 11},
         {12, 17}, {14, 15}, {16, 13}, {18, 19}, {20, 1}, {22, 23},
     };
     const int sequence = code & 0xFF;

@@ -21,11 +21,14 @@ MATRIX3D Product(const MATRIX3D& a, const MATRIX3D& b)
     return product;
 }
 
-}
+} // namespace
 
 // --- Setting
 
-void MATRIX3D::SetTranslate(const POINT3D& t) { SetTranslate(_point3d(t)); }
+void MATRIX3D::SetTranslate(const POINT3D& t)
+{
+    SetTranslate(_point3d(t));
+}
 
 void MATRIX3D::SetTranslate(const _point3d& t)
 {
@@ -90,15 +93,26 @@ void MATRIX3D::SetRotate(const QUAT& q)
 {
     const double x = q.x, y = q.y, z = q.z, w = q.w;
     const double rows[12] = {
-        1 - 2 * (y * y + z * z), 2 * (x * y - w * z),     2 * (x * z + w * y),
-        2 * (x * y + w * z),     1 - 2 * (x * x + z * z), 2 * (y * z - w * x),
-        2 * (x * z - w * y),     2 * (y * z + w * x),     1 - 2 * (x * x + y * y),
-        0,                       0,                       0,
+        1 - 2 * (y * y + z * z),
+        2 * (x * y - w * z),
+        2 * (x * z + w * y),
+        2 * (x * y + w * z),
+        1 - 2 * (x * x + z * z),
+        2 * (y * z - w * x),
+        2 * (x * z - w * y),
+        2 * (y * z + w * x),
+        1 - 2 * (x * x + y * y),
+        0,
+        0,
+        0,
     };
     *this = MATRIX3D(rows, 12);
 }
 
-void MATRIX3D::SetRotate(const ANGLEAXIS& r) { SetRotate(_point3d(r.axis), r.angle); }
+void MATRIX3D::SetRotate(const ANGLEAXIS& r)
+{
+    SetRotate(_point3d(r.axis), r.angle);
+}
 
 void MATRIX3D::SetRotate(const ANGLEAXISex& r)
 {
@@ -111,10 +125,18 @@ void MATRIX3D::SetRotate(const _point3d& axis, double angle)
     const _point3d n = length == 0 ? _point3d(0, 0, 1) : axis / length;
     const double c = cos(angle), s = sin(angle);
     const double rows[12] = {
-        c + (1 - c) * n.x * n.x,       (1 - c) * n.x * n.y + s * n.z, (1 - c) * n.x * n.z - s * n.y,
-        (1 - c) * n.x * n.y - s * n.z, c + (1 - c) * n.y * n.y,       (1 - c) * n.y * n.z + s * n.x,
-        (1 - c) * n.x * n.z + s * n.y, (1 - c) * n.y * n.z - s * n.x, c + (1 - c) * n.z * n.z,
-        0,                             0,                             0,
+        c + (1 - c) * n.x * n.x,
+        (1 - c) * n.x * n.y + s * n.z,
+        (1 - c) * n.x * n.z - s * n.y,
+        (1 - c) * n.x * n.y - s * n.z,
+        c + (1 - c) * n.y * n.y,
+        (1 - c) * n.y * n.z + s * n.x,
+        (1 - c) * n.x * n.z + s * n.y,
+        (1 - c) * n.y * n.z - s * n.x,
+        c + (1 - c) * n.z * n.z,
+        0,
+        0,
+        0,
     };
     *this = MATRIX3D(rows, 12);
 }
@@ -132,7 +154,10 @@ void MATRIX3D::SetRotate(const _point3d& center, const _point3d& axis, double an
 
 // --- Changing
 
-void MATRIX3D::Transform(const MATRIX3D& b) { *this = Product(*this, b); }
+void MATRIX3D::Transform(const MATRIX3D& b)
+{
+    *this = Product(*this, b);
+}
 
 void MATRIX3D::Rotate(const POINT3D& euler)
 {
@@ -145,9 +170,18 @@ void MATRIX3D::Rotate(const POINT3D& euler)
     Transform(rotation);
 }
 
-void MATRIX3D::RotateX(float angle) { Rotate(POINT3D(angle, 0, 0)); }
-void MATRIX3D::RotateY(float angle) { Rotate(POINT3D(0, angle, 0)); }
-void MATRIX3D::RotateZ(float angle) { Rotate(POINT3D(0, 0, angle)); }
+void MATRIX3D::RotateX(float angle)
+{
+    Rotate(POINT3D(angle, 0, 0));
+}
+void MATRIX3D::RotateY(float angle)
+{
+    Rotate(POINT3D(0, angle, 0));
+}
+void MATRIX3D::RotateZ(float angle)
+{
+    Rotate(POINT3D(0, 0, angle));
+}
 
 void MATRIX3D::Rotate(const QUAT& q)
 {
@@ -191,7 +225,10 @@ void MATRIX3D::Offset(const POINT3D& t)
         m[3][axis] += t[axis];
 }
 
-void MATRIX3D::NoTranslate() { MoveTo(POINT3D()); }
+void MATRIX3D::NoTranslate()
+{
+    MoveTo(POINT3D());
+}
 
 void MATRIX3D::NoScale()
 {
@@ -246,8 +283,7 @@ void MATRIX3D::Invert(const MATRIX3D& src)
     double positive = 0, negative = 0;
     for (const double product :
          {a[0][0] * a[1][1] * a[2][2], a[0][1] * a[1][2] * a[2][0], a[0][2] * a[1][0] * a[2][1],
-          -a[0][2] * a[1][1] * a[2][0], -a[0][1] * a[1][0] * a[2][2],
-          -a[0][0] * a[1][2] * a[2][1]})
+          -a[0][2] * a[1][1] * a[2][0], -a[0][1] * a[1][0] * a[2][2], -a[0][0] * a[1][2] * a[2][1]})
         (product >= 0 ? positive : negative) += product;
     const double det = positive + negative;
     if (det == 0 || std::fabs(det) < LIMIT * (positive - negative))
@@ -264,8 +300,7 @@ void MATRIX3D::Invert(const MATRIX3D& src)
     m[1][2] = -(a[0][0] * a[1][2] - a[0][2] * a[1][0]) * scale;
     m[2][2] = (a[0][0] * a[1][1] - a[0][1] * a[1][0]) * scale;
     for (int column = 0; column < 3; ++column)
-        m[3][column] =
-            -(a[3][0] * m[0][column] + a[3][1] * m[1][column] + a[3][2] * m[2][column]);
+        m[3][column] = -(a[3][0] * m[0][column] + a[3][1] * m[1][column] + a[3][2] * m[2][column]);
 }
 
 void MATRIX3D::SetMul(const MATRIX3D& a, const MATRIX3D& b)
@@ -276,9 +311,18 @@ void MATRIX3D::SetMul(const MATRIX3D& a, const MATRIX3D& b)
                              a.m[row][2] * b.m[2][column] + a.m[row][3] * b.m[3][column];
 }
 
-void MATRIX3D::SetM1(const MATRIX3D& a, const MATRIX3D& b) { MT_MF1(&a, this, &b); }
-void MATRIX3D::SetM2(const MATRIX3D& a, const MATRIX3D& b) { MT_MF2(&a, &b, this); }
-void MATRIX3D::SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b) { MT_MF1(&b, this, &a); }
+void MATRIX3D::SetM1(const MATRIX3D& a, const MATRIX3D& b)
+{
+    MT_MF1(&a, this, &b);
+}
+void MATRIX3D::SetM2(const MATRIX3D& a, const MATRIX3D& b)
+{
+    MT_MF2(&a, &b, this);
+}
+void MATRIX3D::SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b)
+{
+    MT_MF1(&b, this, &a);
+}
 
 void MT_MF1(const MATRIX3D* a, MATRIX3D* out, const MATRIX3D* b)
 {
@@ -306,7 +350,10 @@ bool MATRIX3D::Equal(const MATRIX3D& b, double eps) const
     return true;
 }
 
-bool MATRIX3D::IsIdentity(double eps) const { return Equal(IDENTITY, eps == 0 ? 1e-20 : eps); }
+bool MATRIX3D::IsIdentity(double eps) const
+{
+    return Equal(IDENTITY, eps == 0 ? 1e-20 : eps);
+}
 
 double MATRIX3D::Det() const
 {
@@ -318,10 +365,13 @@ double MATRIX3D::Det() const
            m[0][3] * minor(0, 1, 2);
 }
 
-double det2x2(double a, double b, double c, double d) { return a * d - b * c; }
+double det2x2(double a, double b, double c, double d)
+{
+    return a * d - b * c;
+}
 
-double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1, double c2,
-              double c3)
+double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1,
+              double c2, double c3)
 {
     return a1 * det2x2(b2, b3, c2, c3) - b1 * det2x2(a2, a3, c2, c3) + c1 * det2x2(a2, a3, b2, b3);
 }
@@ -335,7 +385,10 @@ void MATRIX3D::v_Transform(const _point3d& v, _point3d& out) const
     out.z = v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2];
 }
 
-void MATRIX3D::TransformPoints(POINT3D* points, int n) const { TransformPoints(points, points, n); }
+void MATRIX3D::TransformPoints(POINT3D* points, int n) const
+{
+    TransformPoints(points, points, n);
+}
 
 void MATRIX3D::TransformPoints(_point3d* points, int n) const
 {

@@ -1,4 +1,5 @@
-// Taking matrices apart: translation, Euler angles, scale, shear and perspective; or the polar parts.
+// Taking matrices apart: translation, Euler angles, scale, shear and perspective; or the polar
+// parts.
 #include "Math/E3GCAffine.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCEuler.h"
@@ -6,8 +7,8 @@
 
 #include <cmath>
 
-// The rows of the 3x3 part are made orthogonal one after the other: what is taken away is the shear,
-// and the lengths are the scales.
+// The rows of the 3x3 part are made orthogonal one after the other: what is taken away is the
+// shear, and the lengths are the scales.
 bool MATRIX3D::Decompose(POINT3D* t, POINT3D* r, POINT3D* s, POINT3D* shear, POINT4D* persp) const
 {
     if (m[3][3] == 0)
@@ -35,7 +36,9 @@ bool MATRIX3D::Decompose(POINT3D* t, POINT3D* r, POINT3D* s, POINT3D* shear, POI
                        static_cast<float>(product[2]), static_cast<float>(product[3])};
     }
 
-    const auto rowOf = [&](int i) { return _point3d(affine.m[i][0], affine.m[i][1], affine.m[i][2]); };
+    const auto rowOf = [&](int i) {
+        return _point3d(affine.m[i][0], affine.m[i][1], affine.m[i][2]);
+    };
     const auto unit = [](const _point3d& v, double length) { return length ? v / length : v; };
     _point3d r0 = rowOf(0), r1 = rowOf(1), r2 = rowOf(2);
 
@@ -115,7 +118,7 @@ void MATRIX3D::AffineDecompose(AFFINEPARTS& parts) const
     MtoH(this, h);
     decomp_affine(h, &wide);
     Convert(wide, parts);
-    parts.q.Invert();   // h is for column vectors
+    parts.q.Invert(); // h is for column vectors
 }
 
 void MATRIX3D::AffineCompose(const AFFINEPARTS& parts)
@@ -134,7 +137,10 @@ void MATRIX3D::GetRotate(QUAT& q) const
     q = parts.q;
 }
 
-void MATRIX3D::GetRotate(ANGLEAXIS& r) const { r = ANGLEAXIS(*this); }
+void MATRIX3D::GetRotate(ANGLEAXIS& r) const
+{
+    r = ANGLEAXIS(*this);
+}
 
 float MATRIX3D::Sign() const
 {
@@ -159,7 +165,10 @@ void MtoH(const MATRIX3D* m, HMATRIX& h)
 namespace
 {
 
-POINT3D Narrow(const HQUAT& q) { return POINT3D(_point3d(q.x, q.y, q.z)); }
+POINT3D Narrow(const HQUAT& q)
+{
+    return POINT3D(_point3d(q.x, q.y, q.z));
+}
 
 QUAT NarrowQuat(const HQUAT& q)
 {
@@ -167,7 +176,7 @@ QUAT NarrowQuat(const HQUAT& q)
             static_cast<float>(q.w)};
 }
 
-}
+} // namespace
 
 void Convert(const HAFFINEPARTS& h, AFFINEPARTS& a)
 {

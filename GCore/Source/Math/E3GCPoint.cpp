@@ -1,32 +1,38 @@
 #include "Math/E3GCPoint.h"
 
+#include "common/Saturate.h"
 #include "Foundation/E3GCStream.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCQuat.h"
 #include "Math/E3GCViewMatrix.h"
-#include "common/Saturate.h"
 
 #include <cmath>
 #include <numbers>
 
 using std::numbers::pi;
 
-// --- Single precision: squares are summed in float, so that equal vectors have equal lengths on every
-// path that compares them.
+// --- Single precision: squares are summed in float, so that equal vectors have equal lengths on
+// every path that compares them.
 
 namespace
 {
 
-float SquaredLength(const POINT3D& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
-double SquaredLength(const _point3d& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
+float SquaredLength(const POINT3D& p)
+{
+    return p.x * p.x + p.y * p.y + p.z * p.z;
+}
+double SquaredLength(const _point3d& p)
+{
+    return p.x * p.x + p.y * p.y + p.z * p.z;
+}
 
-template <class Point, class Real> void LimitEach(Point& p, Real min, Real max)
+template<class Point, class Real> void LimitEach(Point& p, Real min, Real max)
 {
     for (int axis = 0; axis < 3; ++axis)
         p[axis] = p[axis] < min ? min : p[axis] > max ? max : p[axis];
 }
 
-template <class Point> Point& AbsEach(Point& p)
+template<class Point> Point& AbsEach(Point& p)
 {
     for (int axis = 0; axis < 3; ++axis)
         if (p[axis] < 0)
@@ -35,7 +41,7 @@ template <class Point> Point& AbsEach(Point& p)
 }
 
 // A direction of length 1 is left bit for bit as it is.
-template <class Point> Point& NormalizeEach(Point& p)
+template<class Point> Point& NormalizeEach(Point& p)
 {
     if (SquaredLength(p) == 1)
         return p;
@@ -43,21 +49,42 @@ template <class Point> Point& NormalizeEach(Point& p)
     return p = length == 0 ? Point(0, 0, 1) : p / length;
 }
 
-}
+} // namespace
 
 float POINT3D::Length() const
 {
     return static_cast<float>(sqrt(static_cast<double>(SquaredLength(*this))));
 }
 
-double _point3d::Length() const { return sqrt(SquaredLength(*this)); }
+double _point3d::Length() const
+{
+    return sqrt(SquaredLength(*this));
+}
 
-POINT3D& POINT3D::Normalize() { return NormalizeEach(*this); }
-_point3d& _point3d::Normalize() { return NormalizeEach(*this); }
-void POINT3D::Limit(float min, float max) { LimitEach(*this, min, max); }
-void _point3d::Limit(double min, double max) { LimitEach(*this, min, max); }
-POINT3D& POINT3D::ABS() { return AbsEach(*this); }
-_point3d& _point3d::ABS() { return AbsEach(*this); }
+POINT3D& POINT3D::Normalize()
+{
+    return NormalizeEach(*this);
+}
+_point3d& _point3d::Normalize()
+{
+    return NormalizeEach(*this);
+}
+void POINT3D::Limit(float min, float max)
+{
+    LimitEach(*this, min, max);
+}
+void _point3d::Limit(double min, double max)
+{
+    LimitEach(*this, min, max);
+}
+POINT3D& POINT3D::ABS()
+{
+    return AbsEach(*this);
+}
+_point3d& _point3d::ABS()
+{
+    return AbsEach(*this);
+}
 
 void _round(double& v, double step)
 {
@@ -148,6 +175,5 @@ void POINT3D::DecodeNormal(unsigned int packed, unsigned int steps)
 {
     const double azimuth = (packed & 0xFFFF) / static_cast<double>(steps) * 2 * pi;
     const double polar = (packed >> 16) / static_cast<double>(steps) * pi;
-    *this = POINT3D(
-        _point3d(cos(azimuth) * sin(polar), sin(azimuth) * sin(polar), cos(polar)));
+    *this = POINT3D(_point3d(cos(azimuth) * sin(polar), sin(azimuth) * sin(polar), cos(polar)));
 }

@@ -11,9 +11,12 @@
 namespace
 {
 
-float SquaredLength(const QUAT& q) { return q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z; }
-
+float SquaredLength(const QUAT& q)
+{
+    return q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z;
 }
+
+} // namespace
 
 QUAT::QUAT(const MATRIX3D& m)
 {
@@ -36,7 +39,8 @@ QUAT::QUAT(const ANGLEAXIS& r)
     *this = QUAT(rotation);
 }
 
-// Each spin lengthens the way from a to b by half a turn of the quaternion, a whole one of the rotation.
+// Each spin lengthens the way from a to b by half a turn of the quaternion, a whole one of the
+// rotation.
 QUAT::QUAT(float t, const QUAT& a, const QUAT& b, int spin)
 {
     constexpr double NEARLYEQUAL = 0.001;

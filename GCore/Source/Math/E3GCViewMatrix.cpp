@@ -28,9 +28,9 @@ double p_GetAngleByXY(double x, double y)
 namespace
 {
 
-// In the precision of the points, angles included: cameras need doubles, while saved orientations were
-// made with floats.
-template <class Real, class Point>
+// In the precision of the points, angles included: cameras need doubles, while saved orientations
+// were made with floats.
+template<class Real, class Point>
 void FromUpDir(MATRIX3D& m, const Point& origin, const Point& target, const Point& up)
 {
     constexpr Real TINY = static_cast<Real>(1e-20);
@@ -48,10 +48,8 @@ void FromUpDir(MATRIX3D& m, const Point& origin, const Point& target, const Poin
         const Real cp = std::cos(pitch), sp = std::sin(pitch);
         const Real cr = std::cos(roll), sr = std::sin(roll);
         const Real rows[12] = {
-            cy * cr - sy * sp * sr, cy * sr + sy * sp * cr, -sy * cp,
-            -cp * sr,               cp * cr,                sp,
-            sy * cr + cy * sp * sr, sy * sr - cy * sp * cr, cy * cp,
-            0,                      0,                      0,
+            cy * cr - sy * sp * sr, cy * sr + sy * sp * cr, -sy * cp, -cp * sr, cp * cr, sp,
+            sy * cr + cy * sp * sr, sy * sr - cy * sp * cr, cy * cp,  0,        0,       0,
         };
         m = MATRIX3D(rows, 12);
     };
@@ -62,7 +60,7 @@ void FromUpDir(MATRIX3D& m, const Point& origin, const Point& target, const Poin
     build(static_cast<Real>(pi / 2 - GetAngleByXY(q.x, q.y)));
 }
 
-}
+} // namespace
 
 void MATRIX3D::_FromUpDir(MATRIX3D& m, const POINT3D& origin, const POINT3D& target,
                           const POINT3D& up)

@@ -1,8 +1,8 @@
 #include "Scene/E3GCSceneGeometry.h"
 
+#include "common/Saturate.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCMatrix3d.h"
-#include "common/Saturate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -32,7 +32,7 @@ double UnitNormal(const POINT3D* a, const POINT3D* b, const POINT3D* c, _point3d
     return length;
 }
 
-}
+} // namespace
 
 bool CalcABCD(const POINT3D* a, const POINT3D* b, const POINT3D* c, double& A, double& B, double& C,
               double& D)
@@ -70,8 +70,8 @@ bool CalcABCDf(const POINT3D* a, const POINT3D* b, const POINT3D* c, float& A, f
 
 bool PointNearLine(const POINT3D& a, const POINT3D& b, const POINT2D& point)
 {
-    constexpr float AROUND = 3;   // pixels around the ends, and around upright and level lines
-    constexpr float HALF = 2;     // of the square that a slanted line must cross
+    constexpr float AROUND = 3; // pixels around the ends, and around upright and level lines
+    constexpr float HALF = 2;   // of the square that a slanted line must cross
 
     const auto isOutside = [](float value, float end1, float end2) {
         const auto [low, high] = std::minmax({Saturate<int>(end1), Saturate<int>(end2)});

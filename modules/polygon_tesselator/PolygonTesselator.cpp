@@ -1,0 +1,143 @@
+// Cuts flat polygons with holes into triangles, with GLU's tesselator. The engine creates it under
+// the class name "polygon_tesselator".
+#include <GL/glu.h>
+
+#include <deque>
+#include <memory>
+#include <new>
+#include <strings.h>
+
+#include "GCore.h"
+
+namespace
+{
+
+constexpr const char* CLASSNAME = "polygon_tesselator";
+
+using CALLBACK = void (*)();
+
+// GLU hands the corners back by the address of their index here.
+class PolygonTesselator final : public e3_TESSELATOR
+{
+public:
+    PolygonTesselator() : glu(gluNewTess(), gluDeleteTess)
+    {
+        if (!glu)
+            throw std::bad_alloc();
+        gluTessProperty(glu.get(), GLU_TESS_WINDING_RULE, GLU_TESS_WINDING_ODD);
+        gluTessCallback(glu.get(), GLU_TESS_VERTEX_DATA, reinterpret_cast<CALLBACK>(AddCorner));
+        gluTessCallback(glu.get(), GLU_TESS_COMBINE_DATA, reinterpret_cast<CALLBACK>(Combine));
+        gluTessCallback(glu.get(), GLU_TESS_ERROR_DATA, reinterpret_cast<CALLBACK>(Fail));
+        // With this one GLU gives single triangles, no strips and fans.
+        gluTessCallback(glu.get(), GLU_TESS_EDGE_FLAG, reinterpret_cast<CALLBACK>(IgnoreEdge));
+    }
+
+    void DeleteThis() override { delete this; }
+    const char* GetInterfaceName() override { return CLASSNAME; }
+
+    E3RESULT Tesselate(const _point2d* points, const uint32_t* sizes, uint32_t holes,
+                       uint32_t* triangleCount, e3_TRIANGLE** list) override
+    {
+        triangles.clear();
+        corner = 0;
+        error = 0;
+        *triangleCount = 0;
+        *list = nullptr;
+        try {
+            AddContours(points, sizes, holes + 1);
+        } catch (const std::bad_alloc&) {
+            return E3_OUTOFMEMORY;
+        }
+        if (error || triangles.empty())
+            return error == GLU_OUT_OF_MEMORY ? E3_OUTOFMEMORY : 0;
+        for (size_t i = 1; i < triangles.size(); ++i)
+            triangles[i - 1].next = &triangles[i];
+        *triangleCount = static_cast<uint32_t>(triangles.size());
+        *list = &triangles[0];
+        return 1;
+    }
+
+private:
+    void AddContours(const _point2d* points, const uint32_t* sizes, uint32_t contourCount)
+    {
+        struct CORNER {
+            double position[3];
+            uint32_t index;
+        };
+        std::deque<CORNER> input;
+
+        gluTessNormal(glu.get(), 0, 0, IsClockwise(points, sizes[0]) ? -1 : 1);
+        gluTessBeginPolygon(glu.get(), this);
+        for (uint32_t contour = 0, index = 0; contour < contourCount; ++contour) {
+            gluTessBeginContour(glu.get());
+            for (const uint32_t end = index + sizes[contour]; index < end; ++index) {
+                input.push_back({{points[index].x, points[index].y, 0}, index});
+                gluTessVertex(glu.get(), input.back().position, &input.back().index);
+            }
+            gluTessEndContour(glu.get());
+        }
+        gluTessEndPolygon(glu.get());
+    }
+
+    // The triangles turn the same way as the outline.
+    static bool IsClockwise(const _point2d* points, uint32_t count)
+    {
+        double area = 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            const _point2d &a = points[i], &b = points[(i + 1) % count];
+            area += a.x * b.y - b.x * a.y;
+        }
+        return area < 0;
+    }
+
+    static void AddCorner(void* corner, void* self)
+    {
+        auto& me = *static_cast<PolygonTesselator*>(self);
+        if (me.corner == 0)
+            me.triangles.emplace_back();
+        me.triangles.back().vertices[me.corner] = *static_cast<uint32_t*>(corner);
+        me.corner = (me.corner + 1) % 3;
+    }
+
+    // Where edges cross or points coincide, the corner with the greatest part in the new one takes
+    // its place: there are no new points.
+    static void Combine(const double*, void* const* from, const float* weights, void** out, void*)
+    {
+        int greatest = 0;
+        for (int i = 1; i < 4; ++i)
+            if (from[i] && weights[i] > weights[greatest])
+                greatest = i;
+        *out = from[greatest];
+    }
+
+    static void Fail(GLenum code, void* self)
+    {
+        static_cast<PolygonTesselator*>(self)->error = code;
+    }
+    static void IgnoreEdge(GLboolean) {}
+
+    std::unique_ptr<GLUtesselator, decltype(&gluDeleteTess)> glu;
+    std::deque<e3_TRIANGLE> triangles; // grows without moving what is there
+    int corner = 0;                    // the next one of the last triangle
+    GLenum error = 0;
+};
+
+} // namespace
+
+extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
+{
+    switch (message) {
+    case E3DLL_VERSION:
+        return E3_INTERFACE_VERSION;
+    case E3DLL_START:
+        reinterpret_cast<e3_API*>(p1)->RegisterExtension(reinterpret_cast<void*>(p2), CLASSNAME, 0,
+                                                         L"Polygon tesselator");
+        return E3DLL_STARTED;
+    case E3DLL_CREATEEXTENSION:
+        if (strcasecmp(reinterpret_cast<const char*>(p1), CLASSNAME))
+            return 0;
+        return reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new PolygonTesselator));
+    default:
+        return 0;
+    }
+}
