@@ -159,7 +159,7 @@ private:
         if (width)
             format += std::to_string(width);
         if (precision >= 0)
-            format += "." + std::to_string(precision);
+            format.append(1, '.').append(std::to_string(precision));
         format += modifier;
         format += static_cast<char>(kind);
         const PlainNumbers numbers;
