@@ -2,8 +2,8 @@
 
 #include <strings.h>
 
-#include "Engine.h"
 #include "ErrorLog.h"
+#include "RunningEngine.h"
 #include "TestDriver.h"
 
 namespace
@@ -53,7 +53,7 @@ protected:
         return ChooseDriver(&driver, name) ? driver->GetInterfaceName() : "";
     }
 
-    Engine engine;
+    RunningEngine engine;
     ErrorLog log;
     DRIVER3D* driver = nullptr;
 };

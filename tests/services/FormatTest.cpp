@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "Engine.h"
 #include "ErrorLog.h"
+#include "RunningEngine.h"
 #include "Streams.h"
 #include "TempFolder.h"
 
@@ -49,7 +49,7 @@ protected:
     }
 
     TempFolder folder;
-    Engine engine;
+    RunningEngine engine;
 };
 
 } // namespace
@@ -246,7 +246,7 @@ TEST(CacheText, IsReadInBothForms)
 
 TEST(Settings, HaveAPathBelowTheirRoot)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_GUID root = GUID(1);
     const struct {
         const e3_GUID* root;
@@ -276,7 +276,7 @@ TEST(Settings, HaveAPathBelowTheirRoot)
 
 TEST(XmlDocument, DescribesAFormat)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_GUID guid = GUID(1);
     FILETYPE* const type = api->RegisterType(L"a", L"A", 0, E3_FORMAT_SCENE, &guid);
     e3_XMLNODE* node = nullptr;

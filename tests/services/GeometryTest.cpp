@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "Engine.h"
+#include "RunningEngine.h"
 #include "TestContext.h"
 
 using testing::ElementsAre;
@@ -55,7 +55,7 @@ int OutlineEdges(const std::vector<e3_TRIANGLE>& list)
 class Geometry : public testing::Test
 {
 protected:
-    Engine engine;
+    RunningEngine engine;
 };
 
 } // namespace
@@ -209,9 +209,12 @@ TEST(Line, IsNearAPointOnScreen)
         POINT2D point;
         bool isNear;
     } cases[] = {
-        {{10, 10, 0}, {10, 50, 0}, {12.5f, 30}, true},  {{10, 10, 0}, {10, 50, 0}, {14, 30}, false},
-        {{10, 10, 0}, {50, 50, 0}, {31, 30}, true},  {{10, 10, 0}, {50, 50, 0}, {36, 30}, false},
-        {{10, 10, 0}, {50, 50, 0}, {60, 60}, false}, {{-3e38f, 0, 0}, {3e38f, 1, 0}, {30, 0}, true},
+        {{10, 10, 0}, {10, 50, 0}, {12.5f, 30}, true},
+        {{10, 10, 0}, {10, 50, 0}, {14, 30}, false},
+        {{10, 10, 0}, {50, 50, 0}, {31, 30}, true},
+        {{10, 10, 0}, {50, 50, 0}, {36, 30}, false},
+        {{10, 10, 0}, {50, 50, 0}, {60, 60}, false},
+        {{-3e38f, 0, 0}, {3e38f, 1, 0}, {30, 0}, true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(PointNearLine(c.a, c.b, c.point), c.isNear) << &c - cases;

@@ -2,9 +2,9 @@
 
 #include <chrono>
 
-#include "Engine.h"
 #include "ErrorLog.h"
 #include "module/TestModule.h"
+#include "RunningEngine.h"
 #include "Streams.h"
 #include "TempFolder.h"
 
@@ -32,24 +32,24 @@ TEST(Engine, LivesFromTheFirstStartToTheLastStop)
 {
     EXPECT_EQ(api, nullptr);
     {
-        const Engine first;
+        const RunningEngine first;
         EXPECT_TRUE(api->started);
         EXPECT_EQ(api->GetCurrentState(), e3_STATE_RUNNING);
         {
-            const Engine second;
+            const RunningEngine second;
         }
         EXPECT_NE(api, nullptr);
     }
     EXPECT_EQ(api, nullptr);
     EXPECT_EQ(e3_DoneMiniLib(nullptr), 0) << "one stop too many";
-    const Engine again;
+    const RunningEngine again;
     EXPECT_NE(api, nullptr);
 }
 
 TEST(Plugin, ServesItsClassesAndFormats)
 {
     const Modules folder({"good"});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     const auto* const plugin = api->GetPlugin(L"GOOD.x3d");
     ASSERT_NE(plugin, nullptr);
     EXPECT_EQ(plugin->state, e3_PLUGIN_READY);
@@ -80,7 +80,7 @@ TEST(Plugin, TellsWhyItCannotBeUsed)
     const Modules folder({"old", "new", "refusing", "headless"});
     folder.Write("broken.x3d", "no module");
     const ErrorLog log;
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     for (const auto& [name, state] : {std::pair{L"old.x3d", e3_PLUGIN_TOOOLD},
                                       {L"new.x3d", e3_PLUGIN_TOONEW},
                                       {L"refusing.x3d", e3_PLUGIN_FAILED},
@@ -111,7 +111,7 @@ TEST(Plugin, TellsWhyItCannotBeUsed)
 TEST(Plugin, LoadsItselfForTheMessagesItWaitsFor)
 {
     const Modules folder({"good"});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     e3_PLUGIN* const plugin = api->GetPlugin(L"good.x3d");
     plugin->UnLoad();
     FILETYPE* const type = GetFileINFO(&TESTMODULE_FORMAT, 0);
@@ -130,7 +130,7 @@ TEST(Plugin, LoadsItselfForTheMessagesItWaitsFor)
 TEST(Plugin, IsReplacedWhenItsFileChanges)
 {
     const Modules folder({"good"});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     const int types = api->fileTypes->count;
     api->LoadCache(api->pluginFolder.GetBuffer(), nullptr);
     EXPECT_EQ(api->GetPlugin(L"good.x3d")->state, e3_PLUGIN_READY);
@@ -164,7 +164,7 @@ TEST(NotifyCallback, HearsEveryBroadcastUntilItIsRemoved)
         return e3_WORD(0);
     };
     const Modules folder({});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     EXPECT_TRUE(api->AddNotifyCALLBACK(self));
     EXPECT_TRUE(api->AddNotifyCALLBACK(listener));
     EXPECT_FALSE(api->AddNotifyCALLBACK(listener));
@@ -179,7 +179,7 @@ TEST(NotifyCallback, HearsEveryBroadcastUntilItIsRemoved)
 TEST(PluginCache, ReadsBackWhatItWrites)
 {
     const Modules folder({"good"});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     auto* const icon = new E3_ICON;
     icon->guid = TESTMODULE_FORMAT;
     icon->resource.Set(L"icon");
@@ -227,7 +227,7 @@ TEST(PluginCache, ReadsBackWhatItWrites)
 TEST(Extensions, AreListedByKindAndDescription)
 {
     const Modules folder({"good"});
-    const Engine engine(folder.path);
+    const RunningEngine engine(folder.path);
     e3_PLUGIN* const plugin = api->GetPlugin(L"good.x3d");
     api->RegisterExtension(plugin, "z", E3_EXTENSION_DRIVER, L"A");
     api->RegisterExtension(plugin, "a", E3_EXTENSION_DRIVER | 0x100, L"B");
@@ -249,7 +249,7 @@ TEST(Extensions, AreListedByKindAndDescription)
 
 TEST(Properties, HaveNamesThatAPersonCanRead)
 {
-    const Engine engine;
+    const RunningEngine engine;
     wchar_t text[64];
     const struct {
         int property;
