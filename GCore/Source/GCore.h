@@ -12,6 +12,16 @@
 #include "Math/E3GCQuat.h"
 #include "Math/E3GCViewMatrix.h"
 
+#include "Animation/E3GCControl.h"
+#include "Animation/E3GCKFtm.h"
+#include "Animation/E3GCModifier.h"
+#include "Animation/E3GCMorph.h"
+#include "Animation/E3GCParamControl.h"
+#include "Animation/E3GCSkin.h"
+#include "Animation/E3GCSpline.h"
+#include "Animation/E3GCSubd.h"
+#include "Animation/E3GCTrack.h"
+
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3CHost.h"

@@ -26,3 +26,13 @@ public:
     virtual E3RESULT LoadText(e3_STREAM* stream) = 0;          // 1, or E3_FAILED
     virtual bool SaveText(e3_STREAM* stream) = 0;
 };
+
+// A property of an object's description (QueryInfo): a "Property" element with the name as a language
+// text. Minimum, maximum and comment may be null, and an id of 0 is left out. The second form marks the
+// property as one that can only be read. Both answer the new element.
+e3_XMLNODE* AddParam(e3_XMLNODE* node, int id, int nameText, const char* type,
+                     const char* defaultValue, const char* minimum, const char* maximum,
+                     const char* comment);
+e3_XMLNODE* mAddParam(e3_XMLNODE* node, int id, int nameText, const char* type,
+                      const char* defaultValue, const char* minimum, const char* maximum,
+                      const char* comment);

@@ -519,8 +519,3 @@ bool CalcFaceNormal(const _point3d* a, const _point3d* b, const _point3d* c, _po
 void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, const uint16_t* corners,
                        POINT3D& out);
 void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, POINT3D& out);
-
-// A property for QueryInfo, as AddParam writes it, marked read-only. Answers the new element.
-e3_XMLNODE* mAddParam(e3_XMLNODE* node, int id, int nameText, const char* type,
-                      const char* defaultValue, const char* min, const char* max,
-                      const char* comment);

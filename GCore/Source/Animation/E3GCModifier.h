@@ -1,0 +1,60 @@
+// Modifiers: payload objects that compute a mesh from other objects and stand in for it when the node
+// is drawn, picked, measured or converted.
+#pragma once
+
+#include "Graph/E3GCObject.h"
+
+class TOBJ3D;
+
+// A renderable whose mesh is made when it is needed. Geometric questions go to that mesh.
+class e3_RENDERABLE2 : public e3_RENDERABLE
+{
+public:
+    bool IsTypeOf(const char* name) override;
+    e3_TYPE GetType() override;
+    bool IsTypeOf(e3_TYPE type) override;
+    bool HitTest(e3_HITTEST* pick, const MATRIX3D* matrix) override;
+    E3RESULT PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
+                       RENDER_SPEC2& spec, e3_CONTEXT* context) override;
+    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
+                    RENDER_SPEC& spec, e3_CONTEXT* context) override;
+    bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
+    e3_MESH* EvaluateMesh(uint32_t flags, e3_CONTEXT* context) override;
+    uint32_t GetNumberOfPoints(e3_CONTEXT* context) override;
+    bool SortFaces() override;
+    uint32_t GetNumberOfFaces(e3_CONTEXT* context) override;
+
+    virtual E3RESULT UpdateMesh(e3_CONTEXT* context) = 0;
+
+protected:
+    ~e3_RENDERABLE2() override;
+
+    TOBJ3D* evaluatedMesh = nullptr;   // one reference; null until the first update
+    bool isCurrent = false;            // false: UpdateMesh must run before the mesh is used
+};
+
+class e3_MODIFIER : public e3_RENDERABLE2
+{
+public:
+    bool IsTypeOf(const char* name) override;
+    E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
+    E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
+    e3_TYPE GetType() override;
+    bool IsTypeOf(e3_TYPE type) override;
+    uint32_t Animate(float time, uint32_t flags) override;
+    bool PostProcess(e3_NODE* node, e3_CONTEXT* context) override;
+    uint32_t IsMaterialUsed(e3_MATERIAL* material, uint32_t count) override;
+    bool GetUsedMaterialsList(e3_COLLECTION* list, uint32_t flags) override;
+    int ReplaceMaterials() override;
+    E3RESULT SetMaterial(e3_MATERIAL* material) override;
+
+    // What the mesh is made from.
+    virtual int GetNumberOfSources() = 0;
+    virtual e3_OBJECT* GetSource(int index) = 0;
+    virtual bool SetSource(int index, e3_OBJECT* object) = 0;
+
+    // Nodes that steer it, such as bones.
+    virtual int GetNumberOfWidgets();
+    virtual e3_NODE* GetWidget(int index);
+    virtual bool SetWidget(int index, e3_NODE* node);
+};
