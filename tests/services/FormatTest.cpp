@@ -132,6 +132,20 @@ TEST_F(Formats, AreDetectedByContentNameAndHint)
     EXPECT_EQ(api->GetFileTypeEx(L"a/b.ddd"), GUID(3));
 }
 
+TEST_F(Formats, AreRecognisedByTheEndOfALongPath)
+{
+    Register(1, L"aaa");
+    std::string deep;
+    for (int i = 0; i < 3; ++i)
+        deep += std::string(120, 'd') + '/';
+    std::filesystem::create_directories(folder.path / deep);
+    folder.Write(deep + "x.aaa", "?");
+    const e3_PTR<e3_STREAM> stream(
+        e3_STREAM::CreateW(nullptr, e3Wide(folder.File(deep + "x.aaa").c_str()).c_str(), 0x101));
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(e3GetFileFormat(stream.get(), nullptr), GetFileTypeByExt(L"x.aaa", L"aaa", nullptr));
+}
+
 TEST_F(Formats, AreSortedByPriorityAndName)
 {
     Register(3, L"c");

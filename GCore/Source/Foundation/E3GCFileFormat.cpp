@@ -94,14 +94,13 @@ FILETYPE* e3GetFileFormat_ByName(const wchar_t* fileName, FTINFO* query)
 FILETYPE* e3GetFileFormat(e3_STREAM* stream, FTINFO* query)
 {
     const FTINFO wanted = query ? *query : FTINFO();
-    wchar_t path[E3_MAXPATH] = L"";
-    const wchar_t *name = path, *extension = nullptr;
-    const bool isNamed = stream->GetFileNameW(path, E3_MAXPATH) && *path;
-    if (isNamed)
+    const wchar_t* const path = stream->_GetFileName();
+    const wchar_t *name = L"", *extension = nullptr;
+    if (path && *path)
         SplitNameEx(path, &name, &extension);
 
     FILETYPE* hint = wanted.hint;
-    if (!hint && isNamed && wanted.flags & FTINFO_TRYNAME)
+    if (!hint && extension && wanted.flags & FTINFO_TRYNAME)
         hint = e3GetFileFormat_ByName(path, query);
 
     const int first = FirstIndex(wanted);
