@@ -91,6 +91,14 @@ TEST_F(Geometry, CutsPolygonsIntoTriangles)
     EXPECT_THAT(cut.messages, ElementsAre());
 }
 
+TEST_F(Geometry, CountsNoTrianglesWithoutAPlaceForThem)
+{
+    _point2d square[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    uint32_t size = 4, count = 99;
+    EXPECT_EQ(api->Triangulate2d(square, &size, 1, &count, nullptr, nullptr), 1);
+    EXPECT_EQ(count, 0u);
+}
+
 TEST_F(Geometry, LeavesHolesOpen)
 {
     const std::vector<POINT3D> points = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0},

@@ -107,17 +107,17 @@ E3RESULT e3_GAPI::Triangulate2d(_point2d* points, uint32_t* sizes, uint32_t cont
         return E3_FAILED;
     if (!contourCount || sizes[0] < 3)
         return E3_NOTFOUND;
+    e3_TRIANGLE* list = nullptr;
     const E3RESULT result =
-        tesselator->Tesselate(points, sizes, contourCount - 1, triangleCount, triangles);
-    if (result == E3_OUTOFMEMORY || !*triangles)
+        tesselator->Tesselate(points, sizes, contourCount - 1, triangleCount, &list);
+    if (result == E3_OUTOFMEMORY || !triangles || !list)
         *triangleCount = 0;
-    if (!*triangleCount) {
-        *triangles = nullptr;
-        if (result != E3_OUTOFMEMORY)
-            Tell(context, TEXT_NOTRIANGLES);
-        return result;
-    }
-    MarkOutline(*triangles, sizes, contourCount);
+    if (triangles)
+        *triangles = *triangleCount ? list : nullptr;
+    if (*triangleCount)
+        MarkOutline(list, sizes, contourCount);
+    else if (result != E3_OUTOFMEMORY)
+        Tell(context, TEXT_NOTRIANGLES);
     return result;
 }
 
