@@ -46,6 +46,15 @@ TEST(Engine, LivesFromTheFirstStartToTheLastStop)
     EXPECT_NE(api, nullptr);
 }
 
+TEST(Engine, HandsOutItsHeapWithAReference)
+{
+    const RunningEngine engine;
+    for (int i = 0; i < 2; ++i) {
+        const e3_PTR<E3_HEAP> heap(api->GetSysHeapObject());
+        EXPECT_TRUE(heap->Free(heap->Alloc(8)));
+    }
+}
+
 TEST(Plugin, ServesItsClassesAndFormats)
 {
     const Modules folder({"good"});
@@ -136,11 +145,18 @@ TEST(Plugin, IsReplacedWhenItsFileChanges)
     EXPECT_EQ(api->GetPlugin(L"good.x3d")->state, e3_PLUGIN_READY);
     EXPECT_EQ(api->fileTypes->count, types);
 
+    static int goodbyes;
+    goodbyes = 0;
+    api->AddNotifyCALLBACK([](e3_WORD message, e3_WORD, e3_WORD) {
+        goodbyes += message == TESTMODULE_GOODBYE;
+        return e3_WORD(0);
+    });
     using namespace std::chrono_literals;
     std::filesystem::last_write_time(folder.path / "good.x3d",
                                      std::filesystem::file_time_type::clock::now() + 100s);
     api->LoadCache(api->pluginFolder.GetBuffer(), nullptr);
-    EXPECT_EQ(api->plugins->count, 1);
+    EXPECT_EQ(goodbyes, 1);
+    EXPECT_EQ(api->plugins->count, 2);
     EXPECT_EQ(api->GetPlugin(L"good.x3d")->state, e3_PLUGIN_NEW);
     EXPECT_EQ(api->fileTypes->count, 0);
     EXPECT_EQ(api->GetExtension(TESTMODULE_CLASS), nullptr);
@@ -232,6 +248,9 @@ TEST(Extensions, AreListedByKindAndDescription)
     api->RegisterExtension(plugin, "z", E3_EXTENSION_DRIVER, L"A");
     api->RegisterExtension(plugin, "a", E3_EXTENSION_DRIVER | 0x100, L"B");
     api->RegisterExtension(plugin, "A", 0, L"comes too late");
+    api->AddNotifyCALLBACK([](e3_WORD, e3_WORD, e3_WORD) { return e3_WORD(0); });
+    void* const nobody = nullptr;
+    EXPECT_FALSE(api->RegisterExtension(nobody, "stray", 0, L"C"));
     const auto names = [](int mask) {
         std::vector<std::string> list;
         if (const e3_PTR<e3_COLLECTION> found{api->EnumExtensions(mask)})

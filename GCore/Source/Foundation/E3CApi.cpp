@@ -329,7 +329,7 @@ bool e3_GAPI::RegisterExtension(e3_PLUGIN* plugin, const char* className, uint32
 bool e3_GAPI::RegisterExtension(void* module, const char* className, uint32_t flags,
                                 const wchar_t* description)
 {
-    e3_PLUGIN* const plugin = GetPlugin(module);
+    e3_PLUGIN* const plugin = module ? GetPlugin(module) : loadingPlugin;
     return plugin && RegisterExtension(plugin, className, flags, description);
 }
 
@@ -446,6 +446,7 @@ E3_HEAP* e3_GAPI::GetSysHeapObject()
 {
     if (!sysHeap)
         sysHeap = new E3_HEAP;
+    sysHeap->AddRef();
     return sysHeap;
 }
 

@@ -81,8 +81,10 @@ int e3_GAPI::LoadCache(const wchar_t* folder, const wchar_t*)
             known->fileSize = file.size;
             continue;
         }
-        if (known)
+        if (known) {
+            known->UnLoad();   // while it is ready, so that the module hears of its end
             known->state = e3_PLUGIN_CHANGED;
+        }
         auto* const plugin = new e3_PLUGIN(file.path.c_str(), file.name.c_str());
         plugin->inFolder = true;
         plugin->state = e3_PLUGIN_NEW;

@@ -77,6 +77,9 @@ extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
         return strcasecmp(reinterpret_cast<const char*>(p1), TESTMODULE_CLASS)
                    ? 0
                    : reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new TestExtension));
+    case E3DLL_DONE:
+        reinterpret_cast<e3_API*>(p1)->XForEach(TESTMODULE_GOODBYE, 0, 0);
+        return 0;
     case TESTMODULE_ECHO:
         return p1;
     default:
