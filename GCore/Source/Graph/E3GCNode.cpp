@@ -1,0 +1,456 @@
+#include "Graph/E3GCNode.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <unordered_set>
+
+#include "Animation/E3GCModifier.h"
+#include "common/Saturate.h"
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCError.h"
+#include "Graph/E3GCObject.h"
+#include "Graph/E3GCPalette.h"
+#include "Graph/E3GCPointer.h"
+#include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCScene.h"
+
+// New nodes take the palette's colours in turn, so that neighbours can be told apart.
+static uint8_t nextColor = 1;
+
+static uint32_t PackColor(const POINT3D& color)
+{
+    const auto part = [](float c) { return Saturate<int>(c * 255) & 0xFF; };
+    return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
+}
+
+static POINT3D UnpackColor(uint32_t color)
+{
+    const auto part = [color](int shift) { return (color >> shift & 0xFF) / 255.0f; };
+    return {part(0), part(8), part(16)};
+}
+
+e3_NODE::e3_NODE(e3_SCENE* owner)
+{
+    if (owner)
+        e3_NODE::SetScene(owner);
+    wireColor = aciColors[nextColor++];
+}
+
+// Every node below goes with its parent unless somebody else holds it. Branches are taken apart
+// here, since a release that destroyed a whole branch would need a stack as deep as the tree.
+e3_NODE::~e3_NODE()
+{
+    e3_NODE::SetObject(nullptr);
+    std::vector<e3_NODE*> path{this};
+    while (!path.empty()) {
+        e3_NODE* node = path.back();
+        if (e3_NODE* child = node->firstChild) {
+            child->AddRef();
+            node->RemoveChild(child);
+            if (child->refcount == 1) {
+                child->SetObject(nullptr);
+                path.push_back(child);
+            } else {
+                child->Release();
+            }
+        } else {
+            path.pop_back();
+            if (node != this)
+                node->Release();
+        }
+    }
+}
+
+e3_NODE* e3_NODE::Create(e3_SCENE* owner) { return new (std::nothrow) e3_NODE(owner); }
+
+void e3_NODE::DeleteThis() { delete this; }
+
+const char* e3_NODE::GetInterfaceName() { return "e3_node"; }
+
+// The one class name that is compared with its case.
+bool e3_NODE::IsTypeOf(const char* className)
+{
+    return !strcmp(className, "e3_node") || e3_GENERIC::IsTypeOf(className);
+}
+
+e3_TYPE e3_NODE::GetType() { return e3_TYPE_NODE; }
+
+bool e3_NODE::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_NODE || e3_GENERIC::IsTypeOf(type); }
+
+bool e3_NODE::SetScene(e3_SCENE* owner)
+{
+    e3_GENERIC::SetScene(owner);
+    if (scene)
+        wireColor = scene->colors[SCENE_COLOR_WIREFRAME];
+    return true;
+}
+
+e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const char* objectClass)
+{
+    e3_PTR<e3_NODE> child;
+    if (nodeClass) {
+        e3_PTR<e3_EXTENSION> extension(api->CreateExtension(nodeClass));
+        auto* node = dynamic_cast<e3_NODE*>(extension.get());
+        if (extension && !node)
+            e3ASSERT("GCore/Source/E3GCNode", __LINE__, "the class is not a node");
+        if (!node)
+            return nullptr;
+        extension.release();
+        child.reset(node);
+        child->SetScene(scene);
+    } else {
+        child.reset(Create(scene));
+        if (!child) {
+            if (scene)
+                scene->OnError(E3_OUTOFMEMORY);
+            return nullptr;
+        }
+    }
+    if (newFlags)
+        child->flags = newFlags;
+    if (objectClass) {
+        e3_PTR<e3_EXTENSION> payload(scene ? scene->CreateObject(objectClass)
+                                           : api->CreateExtension(objectClass));
+        auto* newObject = dynamic_cast<e3_OBJECT*>(payload.get());
+        if (payload && !newObject)
+            e3ASSERT("GCore/Source/E3GCNode", __LINE__, "the class is not a payload object");
+        if (newObject)
+            child->SetObject(newObject);
+    }
+    AddChild(child.get());
+    child->UpdateSection();
+    return child.get();
+}
+
+bool e3_NODE::AddChild(e3_NODE* child)
+{
+    if (!child || child == this)
+        return false;
+    if (child->firstChild) {
+        for (e3_NODE* node = parent; node; node = node->parent) {
+            if (node == child)
+                return false;
+        }
+    }
+    child->AddRef();
+    if (child->parent)
+        child->parent->RemoveChild(child);
+    child->parent = this;
+    child->previous = lastChild;
+    (lastChild ? lastChild->next : firstChild) = child;
+    lastChild = child;
+    child->AddRefTarget(this);
+    if (scene) {
+        if (listed || this == scene)
+            WalkTree(child, [this](e3_NODE* node) {
+                node->listed = true;
+                return scene->nodeList->Insert(node) >= 0;
+            });
+        scene->OnStructureChanged();
+    }
+    Notify(e3_MSG_CHILDADDED, reinterpret_cast<e3_WORD>(child));
+    InvalidateBoundingBox();
+    return true;
+}
+
+bool e3_NODE::RemoveChild(e3_NODE* child)
+{
+    if (!child || child->parent != this)
+        return true;
+    child->RemoveRefTarget(this);
+    (child->previous ? child->previous->next : firstChild) = child->next;
+    (child->next ? child->next->previous : lastChild) = child->previous;
+    if (scene && scene->nodeList) {
+        if (child->listed)
+            RemoveFromLists(child);
+        scene->OnStructureChanged();
+    }
+    child->parent = child->next = child->previous = nullptr;
+    Notify(e3_MSG_CHILDREMOVED, reinterpret_cast<e3_WORD>(child));
+    child->Notify(e3_MSG_DETACHED, 0);
+    if (scene)
+        scene->OnDeleteNode(child);
+    child->Release();
+    InvalidateBoundingBox();
+    return true;
+}
+
+void e3_NODE::RemoveFromLists(e3_NODE* branch)
+{
+    e3_COLLECTION* const lists[] = {scene->nodeList, scene->selection};
+    WalkTree(branch, [](e3_NODE* node) { return node->listed = false, true; });
+    for (e3_COLLECTION* list : lists) {
+        if (!branch->firstChild) {
+            list->DeleteItem(branch);
+            continue;
+        }
+        void** end = std::remove_if(list->items, list->items + list->count, [](void* node) {
+            return !static_cast<e3_NODE*>(node)->listed;
+        });
+        list->count = static_cast<int>(end - list->items);
+    }
+}
+
+bool e3_NODE::SetParent(e3_NODE* newParent)
+{
+    if (newParent == parent)
+        return false;
+    return newParent ? newParent->AddChild(this) : parent->RemoveChild(this);
+}
+
+bool e3_NODE::SetObject(e3_OBJECT* payload)
+{
+    if (payload == object)
+        return true;
+    e3_PTR<e3_OBJECT> old(object);
+    if (old)
+        old->RemoveRefTarget(this);
+    object = payload;
+    if (object) {
+        object->AddRefTarget(this);
+        object->AddRef();
+    }
+    Notify(e3_MSG_OBJECTREPLACED, reinterpret_cast<e3_WORD>(old.get()));
+    old.reset();
+    InvalidateBoundingBox();
+    if (scene)
+        scene->OnStructureChanged();
+    return true;
+}
+
+e3_OBJECT* e3_NODE::CastObject(e3_TYPE type)
+{
+    return object && object->IsTypeOf(type) ? object : nullptr;
+}
+
+bool e3_NODE::AddModifier(const char* className)
+{
+    const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(className));
+    auto* payload = dynamic_cast<e3_OBJECT*>(extension.get());
+    if (!payload || !payload->IsTypeOf(e3_TYPE_MODIFIER))
+        return false;
+    auto* modifier = static_cast<e3_MODIFIER*>(payload);
+    modifier->SetScene(scene);
+    if (object)
+        modifier->SetSource(0, object);
+    return SetObject(modifier);
+}
+
+void e3_NODE::UpdateSection()
+{
+    if (scene && (scene->clipPlaneNode || scene->dropShadow) &&
+        (firstChild || CastObject(e3_TYPE_RENDERABLE)))
+        scene->UpdateXSection();
+}
+
+// Messages come from the children and from the payload object.
+int e3_NODE::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD)
+{
+    switch (message) {
+    case e3_MSG_MATRIX: {
+        auto* child = dynamic_cast<e3_NODE*>(source);
+        if (child && child->parent == this && !(child->flags & e3_FLAG_NOTINBOUNDS))
+            InvalidateBoundingBox();
+        return 0;
+    }
+    case e3_MSG_GEOMETRY:
+    case e3_MSG_SOURCECHANGED:
+        if (source == object) {
+            UpdateSection();
+            InvalidateBoundingBox();
+            if (scene)
+                scene->UpdateScreen(SCREEN_CHANGED, nullptr);
+        }
+        return 1;
+    default:
+        return 0;
+    }
+}
+
+bool e3_NODE::InvalidateBoundingBox()
+{
+    if (!boundsValid)
+        return false;
+    for (e3_NODE* node = this; node && node->boundsValid; node = node->parent)
+        node->boundsValid = false;
+    return true;
+}
+
+bool e3_NODE::Enum(uint32_t enumFlags, e3_ENUMPROC callback, e3_WORD user)
+{
+    WalkTree(this, [&](e3_NODE* node) {
+        return (node == this && !(enumFlags & e3_ENUM_SELF)) || callback(node, user) != 0;
+    });
+    return true;
+}
+
+bool e3_NODE::EnumEx(uint32_t enumFlags, const MATRIX3D* matrix, e3_ENUMEXPROC callback,
+                     e3_WORD user)
+{
+    return WalkTree(
+        this, matrix, [](e3_NODE*) -> e3_NODE* { return nullptr; },
+        [&](const TreeLevel& level) {
+            return (level.node == this && !(enumFlags & e3_ENUM_SELF)) ||
+                   callback(level.node, level.object, level.children, user) != 0;
+        },
+        [](const TreeLevel&) { return true; });
+}
+
+int e3_NODE::GetNumberOfObjects(e3_TYPE type)
+{
+    int count = 0;
+    WalkTree(this, [&](e3_NODE* node) { return count += node->CastObject(type) != nullptr, true; });
+    return count;
+}
+
+int e3_NODE::GetObjectsList(e3_COLLECTION* list, e3_TYPE type)
+{
+    std::unordered_set<void*> known(list->items, list->items + list->count);
+    std::vector<e3_OBJECT*> found;
+    WalkTree(this, [&](e3_NODE* node) {
+        // An object, then what a modifier is made from, in order.
+        found.assign(1, node->object);
+        while (!found.empty()) {
+            e3_OBJECT* candidate = found.back();
+            found.pop_back();
+            if (!candidate)
+                continue;
+            if (candidate->IsTypeOf(type) && known.insert(candidate).second) {
+                list->Insert(candidate);
+                candidate->AddRef();
+            }
+            if (candidate->IsTypeOf(e3_TYPE_MODIFIER)) {
+                auto* modifier = static_cast<e3_MODIFIER*>(candidate);
+                for (int i = modifier->GetNumberOfSources(); i-- > 0;)
+                    found.push_back(modifier->GetSource(i));
+            }
+        }
+        return true;
+    });
+    return list->count;
+}
+
+bool e3_NODE::FlushGeometryCache(uint32_t parts)
+{
+    WalkTree(this, [&](e3_NODE* node) {
+        if (node->object)
+            node->object->FlushGeometryCache(parts);
+        return true;
+    });
+    return true;
+}
+
+uint32_t e3_NODE::Animate(float time, uint32_t animateFlags)
+{
+    uint32_t changes = 0;
+    WalkTree(this, [&](e3_NODE* node) {
+        changes |= node->e3_GENERIC::Animate(time, animateFlags);
+        if (node->object)
+            changes |= node->object->Animate(time, animateFlags);
+        return true;
+    });
+    return changes;
+}
+
+bool e3_NODE::ActivateRange(e3_MAINRANGE* range)
+{
+    WalkTree(this, [&](e3_NODE* node) { return node->e3_GENERIC::ActivateRange(range), true; });
+    return true;
+}
+
+int e3_NODE::GetDisplayNameA(char* buffer, int size)
+{
+    if (!buffer)
+        return 0;
+    if (name.Length())
+        return name.Get(buffer, size);
+    const char* prefix = object ? object->GetNamePrefix() : nullptr;
+    if (!prefix)
+        prefix = "node";
+    const int index = scene && scene->nodeList ? scene->nodeList->IndexOf(this) : -1;
+    size = std::max(size, 0);
+    const int length = index ? snprintf(buffer, size, "%s #%d", prefix, index)
+                             : snprintf(buffer, size, "%s", prefix);
+    return std::min(length, std::max(size - 1, 0));
+}
+
+e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
+{
+    const auto setFlag = [&](uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; };
+    switch (id) {
+    case e3_PARAM_LOCALMATRIX:
+        return type == e3_VALUE_MATRIX && SetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
+    case e3_PARAM_VISIBLE: {
+        const uint32_t previous = flags;
+        setFlag(e3_FLAG_HIDDEN, !value);
+        if (flags != previous) {
+            Notify(e3_MSG_FLAGS, previous);
+            InvalidateBoundingBox();
+            UpdateSection();
+        }
+        return 1;
+    }
+    case e3_PARAM_FLAG8:
+        setFlag(e3_FLAG_PARAM101, value);
+        return 1;
+    case e3_PARAM_FLAG10:
+        setFlag(e3_FLAG_PARAM102, value);
+        return 1;
+    case e3_PARAM_WIRECOLOR: {
+        uint32_t color = wireColor;
+        if (type == e3_VALUE_POINT3D)
+            color = PackColor(*reinterpret_cast<const POINT3D*>(value));
+        else if (type == e3_VALUE_INT)
+            color = static_cast<uint32_t>(value);
+        if (color != wireColor) {
+            wireColor = color;
+            Notify(e3_MSG_WIRECOLOR, color);
+        }
+        return 1;
+    }
+    case e3_PARAM_OPACITY:
+        opacity = *reinterpret_cast<const float*>(value);
+        return 1;
+    case e3_PARAM_RENDERMODE:
+        renderMode = static_cast<RENDER_MODE>(value);
+        return 1;
+    case e3_PARAM_ROLL:
+        return type == e3_VALUE_FLOAT && SetRoll(*reinterpret_cast<const float*>(value));
+    default:
+        return e3_GENERIC::SetParam(id, value, type);
+    }
+}
+
+e3_WORD e3_NODE::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
+{
+    switch (id) {
+    case e3_PARAM_LOCALMATRIX:
+        return type == e3_VALUE_MATRIX && GetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
+    case e3_PARAM_VISIBLE:
+        return !(flags & e3_FLAG_HIDDEN);
+    case e3_PARAM_FLAG8:
+        return flags & e3_FLAG_PARAM101;
+    case e3_PARAM_FLAG10:
+        return flags & e3_FLAG_PARAM102;
+    case e3_PARAM_WIRECOLOR:
+        if (type == e3_VALUE_INT)
+            return wireColor;
+        if (type == e3_VALUE_POINT3D)
+            *reinterpret_cast<POINT3D*>(value) = UnpackColor(wireColor);
+        return 1;
+    case e3_PARAM_OPACITY:
+        *reinterpret_cast<float*>(value) = opacity;
+        return 1;
+    case e3_PARAM_RENDERMODE:
+        return renderMode;
+    case e3_PARAM_ROLL:
+        if (type != e3_VALUE_FLOAT)
+            return 0;
+        *reinterpret_cast<float*>(value) = GetRoll();
+        return 1;
+    default:
+        return e3_GENERIC::GetParam(id, value, type);
+    }
+}
