@@ -1,0 +1,232 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <numbers>
+
+#include "ErrorLog.h"
+#include "GCore.h"
+#include "NativeFile.h"
+#include "RunningEngine.h"
+#include "Streams.h"
+#include "TestCamera.h"
+#include "TestContext.h"
+#include "TestObject.h"
+#include "TestScene.h"
+
+using testing::ElementsAre;
+
+// Under the address sanitizer, no damaged size may lead to a larger allocation than this.
+extern "C" const char* __asan_default_options()
+{
+    return "max_allocation_size_mb=64";
+}
+
+namespace
+{
+
+e3_WORD Word(const void* value)
+{
+    return reinterpret_cast<e3_WORD>(value);
+}
+
+e3_NODE* Find(e3_NODE* top, const char* name)
+{
+    struct {
+        const char* name;
+        e3_NODE* found;
+    } search{name, nullptr};
+    top->Enum(
+        e3_ENUM_SELF,
+        [](e3_NODE* node, e3_WORD user) {
+            auto* wanted = reinterpret_cast<decltype(search)*>(user);
+            char text[32];
+            node->GetNameA(text, sizeof text);
+            if (!strcmp(text, wanted->name))
+                wanted->found = node;
+            return 1;
+        },
+        Word(&search));
+    return search.found;
+}
+
+class NodeStream : public testing::Test
+{
+protected:
+    // A small tree with everything that a node saves.
+    e3_PTR<e3_NODE> MakeTree()
+    {
+        e3_PTR<e3_NODE> top(e3_NODE::Create(scene.get()));
+        MATRIX3D matrix;
+        top->SetNameA("top");
+        top->info.Set(L"\x416");
+        top->objectId = 7;
+        top->opacity = 0.5f;
+        top->drawBias = -1;
+        top->renderMode = RENDER_MODE_SOLID;
+        top->SetRestMatrix(&matrix);
+        matrix.SetRotateZ(0.5);
+        top->SetMatrix(&matrix, false);
+        top->SetMatrix(&matrix, true);
+
+        const e3_PTR<e3_LOD> lod(e3_LOD::Create(scene.get()));
+        lod->SetNameA("lod");
+        lod->SetLodType(E3LOD_FRAMERATE);
+        top->AddChild(lod.get());
+        e3_NODE* leaf = lod->CreateChild(0, nullptr, nullptr);
+        leaf->SetNameA("leaf");
+        const e3_PTR<e3_PARAM> shared(e3_PARAM::Create());
+        char data[] = "12345";
+        const e3_BINARY bytes{data, 5};
+        shared->SetValue(1, 1, e3_VALUE_INT);
+        leaf->SetParam(0x7000, Word("text"), e3_VALUE_STRINGA);
+        leaf->SetParam(0x7001, Word(shared.get()), e3_VALUE_OBJECT);
+        leaf->SetParam(0x7002, Word(&bytes), e3_VALUE_BINARY);
+        top->CreateChild(0, nullptr, nullptr)
+            ->SetParam(0x7001, Word(shared.get()), e3_VALUE_OBJECT);
+        return top;
+    }
+
+    RunningEngine engine;
+    TestContext context;
+    e3_PTR<TestScene> scene{new TestScene};
+};
+
+TEST_F(NodeStream, SavesOnlyWhatItHas)
+{
+    const e3_PTR<e3_NODE> node(e3_NODE::Create(scene.get()));
+    const e3_PTR<e3_STREAM> stream = NewMemoryStream();
+    node->wireColor = 0xFFFFFF;
+    EXPECT_EQ(node->Save(stream.get(), nullptr), 1);
+    EXPECT_THAT(Bytes(stream.get()), ElementsAre(1, 0, 0, 0, 0, 10, 0, 0, 0, 0x18));
+}
+
+TEST_F(NodeStream, ComesBackFromAFileAsItWas)
+{
+    const e3_PTR<e3_NODE> top = MakeTree();
+    top->CreateChild(e3_FLAG_NOTSAVED, nullptr, nullptr)->SetNameA("left out");
+    const std::vector<uint8_t> file = SaveTree(top.get());
+    const e3_PTR<e3_REFSOURCE> loaded = LoadTree(file, scene.get(), &context);
+    auto* node = dynamic_cast<e3_NODE*>(loaded.get());
+    ASSERT_TRUE(node);
+    EXPECT_TRUE(node->localMatrix->Equal(*top->localMatrix, 1e-6));
+    EXPECT_TRUE(node->restMatrix);
+    EXPECT_EQ(node->drawBias, -1);
+    EXPECT_EQ(node->wireColor, top->wireColor);
+    EXPECT_EQ(dynamic_cast<e3_LOD*>(Find(node, "lod"))->mode, E3LOD_FRAMERATE);
+    EXPECT_FALSE(Find(node, "left out"));
+
+    e3_NODE* leaf = Find(node, "leaf");
+    char text[e3_PARAM::TEXTSIZE];
+    EXPECT_TRUE(leaf->GetParam(0x7000, Word(text), e3_VALUE_STRINGA));
+    EXPECT_STREQ(text, "text");
+    EXPECT_EQ(leaf->GetParam(0x7001, 0, e3_VALUE_OBJECT),
+              node->lastChild->GetParam(0x7001, 0, e3_VALUE_OBJECT));
+    EXPECT_EQ(SaveTree(node), file);
+    EXPECT_TRUE(context.messages.empty());
+}
+
+// A reader would run out of stack on a tree that is nested too deeply, so it isn't written.
+TEST_F(NodeStream, RefusesToSaveWhatCannotBeLoaded)
+{
+    for (int depth : {900, 100000}) {
+        const e3_PTR<e3_NODE> top(e3_NODE::Create(scene.get()));
+        e3_NODE* node = top.get();
+        for (int i = 1; i < depth; ++i)
+            node = node->CreateChild(0, nullptr, nullptr);
+        const e3_PTR<e3_STREAM> stream = NewMemoryStream();
+        const E3RESULT result = stream->Put(top.get(), &context, 0x1001);
+        EXPECT_EQ(result, depth == 900 ? 1 : E3_FAILED);
+        EXPECT_EQ(context.messages.size(), depth == 900 ? 0u : 1u);
+        if (result == 1) {
+            const e3_PTR<e3_REFSOURCE> loaded =
+                LoadTree(SaveTree(top.get()), scene.get(), &context);
+            node = dynamic_cast<e3_NODE*>(loaded.get());
+            for (int i = 1; node && i < depth; ++i)
+                node = node->firstChild;
+            EXPECT_TRUE(node);
+        }
+    }
+}
+
+// Whatever happens to a file, reading it ends, without a crash, a leak or a huge allocation.
+TEST_F(NodeStream, SurvivesEveryDamage)
+{
+    const std::vector<uint8_t> file = SaveTree(MakeTree().get());
+    ASSERT_FALSE(file.empty());
+    const ErrorLog errors;
+    for (size_t length = 0; length < file.size(); ++length) {
+        context.messages.clear();
+        const bool loaded =
+            LoadTree({file.begin(), file.begin() + length}, scene.get(), &context) != nullptr;
+        EXPECT_TRUE(!loaded || !context.messages.empty()) << length;
+    }
+
+    for (size_t i = 0; i < file.size(); ++i) {
+        std::vector<uint8_t> damaged = file;
+        damaged[i] ^= 0xFF;
+        LoadTree(damaged, scene.get(), &context);
+    }
+
+    // Hostile sizes, and references to every object, in every place where a field may be.
+    std::vector<uint32_t> values = {0, 5, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0};
+    for (uint32_t object = 0; object < 9; ++object) {
+        values.push_back(~object);
+        values.push_back(object + 1);
+    }
+    for (size_t i = 0; i + 4 <= file.size(); ++i) {
+        for (uint32_t value : values) {
+            std::vector<uint8_t> damaged = file;
+            for (int byte = 0; byte < 4; ++byte)
+                damaged[i + byte] = static_cast<uint8_t>(value >> (24 - 8 * byte));
+            LoadTree(damaged, scene.get(), &context);
+        }
+    }
+}
+
+TEST_F(NodeStream, CopiesABranchButSharesItsObjects)
+{
+    const e3_PTR<e3_NODE> top = MakeTree();
+    const e3_PTR<TestObject> object(new TestObject);
+    top->SetObject(object.get());
+    top->flags |= e3_FLAG_SELECTED;
+    const e3_PTR<e3_NODE> copy(top->Clone(0));
+    EXPECT_EQ(copy->object, object.get());
+    EXPECT_EQ(copy->flags, top->flags & ~e3_FLAG_SELECTED);
+    EXPECT_EQ(copy->objectId, 0u);
+    EXPECT_EQ(copy->info.Compare(top->info), 0);
+    EXPECT_TRUE(copy->localMatrix->Equal(*top->localMatrix, 0));
+    EXPECT_NE(copy->localMatrix, top->localMatrix);
+    e3_NODE* leaf = Find(copy.get(), "leaf");
+    ASSERT_TRUE(leaf);
+    EXPECT_NE(leaf, Find(top.get(), "leaf"));
+    EXPECT_FALSE(leaf->params);
+}
+
+TEST_F(NodeStream, RollsItsCameraAboutTheLineOfSight)
+{
+    const float right = std::numbers::pi_v<float> / 2;
+    e3_NODE* node = scene->CreateChild(0, nullptr, nullptr);
+    EXPECT_FALSE(node->SetRoll(1)); // no camera: nothing to turn
+    const e3_PTR<TestCamera> camera(new TestCamera);
+    camera->target = {0, 10, 0};
+    node->SetObject(camera.get());
+    struct {
+        float roll;
+        POINT3D up;
+    } const cases[] = {{0, {0, 0, 10}}, {right, {10, 0, 0}}, {2 * right, {0, 0, -10}}};
+    for (const auto& c : cases) {
+        node->SetRoll(c.roll);
+        EXPECT_LT((camera->up - c.up).Length(), 1e-5f) << c.roll;
+    }
+    camera->target = {0, 0, -10};
+    node->SetRoll(0);
+    EXPECT_EQ(camera->up, POINT3D(0, 10, 0));
+
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(5, 5, 5));
+    node->SetMatrix(&place, false);
+    node->SetRoll(0);
+    EXPECT_LT((camera->up - POINT3D(0, 10, 0)).Length(), 1e-5f);
+}
+
+} // namespace
