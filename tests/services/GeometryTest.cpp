@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "RunningEngine.h"
+#include "TempFolder.h"
 #include "TestContext.h"
 
 using testing::ElementsAre;
@@ -128,6 +129,63 @@ TEST_F(Geometry, AnswersForPolygonsThatAreNone)
     const TRIANGLES positions =
         Triangulate(line, {0, 0, 1, 1, 4, 4}, {6}, E3_TRIANGULATE_POSITIONS);
     EXPECT_THAT(positions.list[0].vertices, ElementsAre(0, 2, 4));
+}
+
+// A tesselator that finds one triangle in everything.
+class FeebleTesselator : public e3_TESSELATOR
+{
+public:
+    void DeleteThis() override { delete this; }
+    const char* GetInterfaceName() override { return "polygon_tesselator"; }
+    E3RESULT Tesselate(const _point2d*, const uint32_t*, uint32_t, uint32_t* count,
+                       e3_TRIANGLE** list) override
+    {
+        ++calls;
+        *count = 1;
+        *list = &only;
+        return answer;
+    }
+
+    inline static int calls;
+    inline static E3RESULT answer;
+    e3_TRIANGLE only{{0, 1, 2}};
+};
+
+TEST(Tesselator, IsAskedAgainFromOtherViewsWhenTrianglesAreMissing)
+{
+    const TempFolder noModules;
+    const RunningEngine engine(noModules.path);
+    api->AddNotifyCALLBACK([](e3_WORD message, e3_WORD, e3_WORD) {
+        return message == E3DLL_CREATEEXTENSION
+                   ? reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new FeebleTesselator))
+                   : e3_WORD(0);
+    });
+    FeebleTesselator::calls = 0;
+    FeebleTesselator::answer = 1;
+    const std::vector<POINT3D> square = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+    const TRIANGLES partial = Triangulate(square, {0, 1, 2, 3}, {4});
+    EXPECT_EQ(partial.result, 1);
+    EXPECT_EQ(partial.list.size(), 1u);
+    EXPECT_EQ(FeebleTesselator::calls, 41);
+    EXPECT_THAT(partial.messages, ElementsAre(testing::HasSubstr(L"vertices: 4 triangles 1")));
+
+    FeebleTesselator::answer = E3_OUTOFMEMORY;
+    const TRIANGLES none = Triangulate(square, {0, 1, 2, 3}, {4});
+    EXPECT_EQ(none.result, E3_OUTOFMEMORY);
+    EXPECT_TRUE(none.list.empty());
+}
+
+TEST(Tesselator, IsNotLookedForAgainWhenThereIsNone)
+{
+    const TempFolder noModules;
+    const RunningEngine engine(noModules.path);
+    const std::vector<POINT3D> corners = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}};
+    const TRIANGLES first = Triangulate(corners, {0, 1, 2}, {3});
+    EXPECT_EQ(first.result, E3_FAILED);
+    EXPECT_EQ(first.messages.size(), 1u);
+    const TRIANGLES second = Triangulate(corners, {0, 1, 2}, {3});
+    EXPECT_EQ(second.result, E3_FAILED);
+    EXPECT_TRUE(second.messages.empty());
 }
 
 TEST_F(Geometry, WeighsThePointsOfATriangle)
