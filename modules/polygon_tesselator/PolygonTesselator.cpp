@@ -5,7 +5,9 @@
 #include <deque>
 #include <memory>
 #include <new>
+#include <numeric>
 #include <strings.h>
+#include <vector>
 
 #include "GCore.h"
 
@@ -64,15 +66,16 @@ private:
             double position[3];
             uint32_t index;
         };
-        std::deque<CORNER> input;
+        // All memory is had before GLU begins: it must not be left in the middle of a polygon.
+        std::vector<CORNER> input(std::accumulate(sizes, sizes + contourCount, size_t(0)));
 
         gluTessNormal(glu.get(), 0, 0, IsClockwise(points, sizes[0]) ? -1 : 1);
         gluTessBeginPolygon(glu.get(), this);
         for (uint32_t contour = 0, index = 0; contour < contourCount; ++contour) {
             gluTessBeginContour(glu.get());
             for (const uint32_t end = index + sizes[contour]; index < end; ++index) {
-                input.push_back({{points[index].x, points[index].y, 0}, index});
-                gluTessVertex(glu.get(), input.back().position, &input.back().index);
+                input[index] = {{points[index].x, points[index].y, 0}, index};
+                gluTessVertex(glu.get(), input[index].position, &input[index].index);
             }
             gluTessEndContour(glu.get());
         }
@@ -90,11 +93,18 @@ private:
         return area < 0;
     }
 
+    // Called from C, which no exception may pass.
     static void AddCorner(void* corner, void* self)
     {
         auto& me = *static_cast<PolygonTesselator*>(self);
-        if (me.corner == 0)
-            me.triangles.emplace_back();
+        try {
+            if (me.corner == 0)
+                me.triangles.emplace_back();
+        } catch (const std::bad_alloc&) {
+            me.error = GLU_OUT_OF_MEMORY;
+        }
+        if (me.error)
+            return;
         me.triangles.back().vertices[me.corner] = *static_cast<uint32_t*>(corner);
         me.corner = (me.corner + 1) % 3;
     }
