@@ -312,3 +312,29 @@ TEST(XmlDocument, DescribesAFormat)
               "  <Info GUID=\"{00000001-0000-0000-0000-000000000000}\" flags=\"1\" />1 &lt; "
               "2</Format>\n");
 }
+
+TEST(XmlDocument, ReadsAndChangesElements)
+{
+    const RunningEngine engine;
+    const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(E3_XMLDOCUMENT));
+    auto* const document = dynamic_cast<e3_XMLNODE*>(extension.get());
+    ASSERT_NE(document, nullptr);
+    const auto load = [&](std::string text) {
+        const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateFromMemory(text.data(), text.size()));
+        return document->LoadText(stream.get());
+    };
+    EXPECT_EQ(load("<Format><Info"), E3_FAILED);
+    EXPECT_EQ(load("<Format><Info flags='1'/></Format>"), 1);
+
+    e3_XMLNODE* const format = document->FindChild(L"Format");
+    ASSERT_NE(format, nullptr);
+    EXPECT_EQ(format->FindChild(L"info"), nullptr);
+    format->FindChild(L"Info")->SetAttribute(L"flags", L"\x416 \"2\"");
+    EXPECT_NE(format->AddChild("Property"), format->AddChild("Property")) << "always a new one";
+    const auto stream = NewMemoryStream();
+    document->SaveText(stream.get());
+    const auto bytes = Bytes(stream.get());
+    EXPECT_EQ(std::string(bytes.begin(), bytes.end()),
+              "<Format>\n  <Info flags=\"\u0416 &quot;2&quot;\" />\n  <Property />\n"
+              "  <Property />\n</Format>\n");
+}
