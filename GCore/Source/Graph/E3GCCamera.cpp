@@ -243,7 +243,7 @@ E3RESULT CAMERA3D::Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* 
         return E3_NOTIMPLEMENTED;
     const bool selected = node && node->flags & e3_FLAG_SELECTED;
     const MREF run{selected ? POINT3D(1, 1, 1) : POINT3D(128 / 255.f, 152 / 255.f, 152 / 255.f),
-                   std::size(face_camera)};
+                   int(std::size(face_camera))};
     MATRIX3D place;
     GetCameraMatrix(viewport, matrix, place);
     PaintSpecObject(viewport, &run, place, verticies_camera, std::size(verticies_camera),

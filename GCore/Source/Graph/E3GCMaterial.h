@@ -228,8 +228,18 @@ protected:
 private:
     e3_WORD _SetParam(int id, e3_WORD value, uint32_t& change, e3_VALUETYPE type);
     e3_WORD _GetParam(int id, e3_WORD value, e3_VALUETYPE type);
-    void OnMapChanged(int map);
-    void WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int map);
+    e3_WORD SetMapParam(int index, int part, e3_WORD value, uint32_t& change);
+    e3_WORD GetMapParam(int index, int part, e3_WORD value);
+    void SetMapFile(int index, const std::wstring& text, uint32_t& change);
+    e3_WORD SetMapHandle(int index, void* handle, uint32_t& change);
+    void SetMapPicture(int index, TPicture* picture, uint32_t& change);
+    bool UsesTextureAlpha() const;
+    void TakePicture(int index, TPicture* picture);   // in place of the map's own
+    void DropPicture(int index);
+    void OnMapChanged(int index);
+    void OnTransparencyChanged();
+    void WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index);
+    void ReadMap(e3_STREAM* stream, e3_CONTEXT* context);
 };
 
 // Equal enough for a scene to keep only one of them.

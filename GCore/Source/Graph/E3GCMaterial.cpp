@@ -1,0 +1,307 @@
+#include "Graph/E3GCMaterial.h"
+
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCShader.h"
+#include "Images/E3GCPicture.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Scene/E3GCRender.h"
+#include "Scene/E3GCScene.h"
+#include "View/E3GCDriver.h"
+#include "common/Saturate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <strings.h>
+#include <tuple>
+#include <utility>
+
+namespace
+{
+
+// Flags of Update with which the shader looks at the material again.
+constexpr uint32_t UPDATE_SHADER = 0x600;
+constexpr uint16_t NOCOORDINATES = 0xFFFF;
+
+POINT3D ColorOf(uint32_t color)
+{
+    return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
+}
+
+uint32_t Byte(float part) { return Saturate<int>(part * 255) & 0xFF; }
+
+POINT3D Limited(POINT3D color)
+{
+    color.Limit(0, 1);
+    return color;
+}
+
+POINT3D Product(const POINT3D& a, const POINT3D& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
+
+void BuildMatrix(MATERIALMAP& map)
+{
+    MATRIX3D matrix, part;
+    const bool isCentered = map.flags & MAPFLAG_CENTERED;
+    matrix.Offset(POINT3D(map.uOffset, map.vOffset, 0));
+    if (isCentered)
+        matrix.Offset(POINT3D(-0.5f, -0.5f, 0));
+    part.SetRotateZ(map.angle);
+    matrix.Transform(part);
+    part.SetScale(POINT3D(map.uScale, map.vScale, 1));
+    matrix.Transform(part);
+    if (isCentered)
+        matrix.Offset(POINT3D(0.5f, 0.5f, 0));
+    for (int column = 0; column < 2; ++column) {
+        map.matrix[0][column] = static_cast<float>(matrix.m[0][column]);
+        map.matrix[1][column] = static_cast<float>(matrix.m[1][column]);
+        map.matrix[2][column] = static_cast<float>(matrix.m[3][column]);
+    }
+}
+
+bool HasAlphaChannel(const TPicture* picture)
+{
+    return picture && picture->header &&
+           (picture->header->bits == 32 || picture->header->bits == 64 ||
+            picture->header->bits == 128);
+}
+
+// The block moves: names and pictures have one holder at a time.
+void MoveBlock(MATERIALBLOCK& from, MATERIALBLOCK& to)
+{
+    to = from;
+    for (MATERIALMAP& map : from.maps) {
+        map.fileName.Done();
+        map.secondName.Done();
+        map.picture = nullptr;
+    }
+}
+
+} // namespace
+
+double GlossinessToPhong(double glossiness) { return 2 * exp2(10 * glossiness); }
+
+double PhongToGlossiness(double phong) { return phong < 1e-10 ? 0 : log2(phong / 2) / 10; }
+
+MATERIAL3D::MATERIAL3D(TSCENE3D* owner)
+{
+    scene = owner;
+    SetDefault();
+}
+
+MATERIAL3D::~MATERIAL3D()
+{
+    if (backup)
+        Restore();
+    for (int map = 0; map < MAP_COUNT; ++map)
+        DropPicture(map);
+    if (attached)
+        attached->Release();
+    DoneShader();
+}
+
+void MATERIAL3D::DeleteThis() { delete this; }
+const char* MATERIAL3D::GetInterfaceName() { return "e3_material"; }
+e3_TYPE MATERIAL3D::GetType() { return e3_TYPE_MATERIAL; }
+
+bool MATERIAL3D::IsTypeOf(const char* name)
+{
+    return !strcasecmp(name, "e3_material") || e3_MATERIAL::IsTypeOf(name);
+}
+
+bool MATERIAL3D::IsTypeOf(e3_TYPE type)
+{
+    return type == e3_TYPE_MATERIAL || type == e3_TYPE_ANY;
+}
+
+int MATERIAL3D::GetDisplayNameA(char* buffer, int size)
+{
+    if (!buffer || size <= 0)
+        return 0;
+    if (name.Length())
+        return name.Get(buffer, size);
+    const int index = scene && scene->materials ? scene->materials->IndexOf(this) : -1;
+    const int length = index == 0 ? snprintf(buffer, size, "Wendrake Default")
+                                  : snprintf(buffer, size, "Material #%d", index);
+    return std::min(length, size - 1);
+}
+
+void MATERIAL3D::SetDefault()
+{
+    static_cast<MATERIALVALUES&>(*this) = {};
+    if (scene && scene->render) {
+        const RENDER& settings = *scene->render;
+        diffuse = ColorOf(settings.colors[SCENE_COLOR_DIFFUSE]);
+        ambient = ColorOf(settings.colors[SCENE_COLOR_AMBIENT]);
+        specular = ColorOf(settings.colors[SCENE_COLOR_SPECULAR]);
+        emissive = ColorOf(settings.colors[SCENE_COLOR_EMISSIVE]);
+        glossiness = settings.defaultGlossiness;
+        specularStrength = settings.materialAmount2;
+        reflection = settings.materialAmount3;
+    }
+    for (MATERIALMAP& map : maps) {
+        map.uScale = map.vScale = 1;
+        map.uOffset = map.vOffset = 0;
+        map.amount = 1;
+        map.source = 0;
+    }
+    maps[MAP_REFLECTION].source = NOCOORDINATES;
+    maps[MAP_DIFFUSE].flags = MAPFLAG_DIFFUSE;
+}
+
+bool MATERIAL3D::IsDefault()
+{
+    MATERIAL3D* const fresh = new MATERIAL3D(scene);
+    const bool isEqual = *this == *fresh;
+    fresh->Release();
+    return isEqual;
+}
+
+void MATERIAL3D::Update(uint32_t updateFlags)
+{
+    for (POINT3D* color : {&diffuse, &specular, &emissive, &ambient})
+        color->Limit(0, 1);
+
+    const MATERIALMAP& diffuseMap = maps[MAP_DIFFUSE];
+    if (opacity < 1) {
+        transparent = true;
+        alpha = Saturate<int>(opacity * 255);
+    } else {
+        alpha = 255;
+        transparent =
+            (HasAlphaChannel(diffuseMap.picture) && diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
+            (maps[MAP_OPACITY].picture && scene && scene->driver && scene->transparencyMode);
+    }
+
+    litDiffuse = diffuseMap.picture && !(diffuseMap.flags & MAPFLAG_MODULATE) ? POINT3D(1, 1, 1)
+                                                                              : diffuse;
+    packedDiffuse = Byte(diffuse.x) | Byte(diffuse.y) << 8 | Byte(diffuse.z) << 16;
+    litBase = emissive;
+    if (scene)
+        litBase = Limited(Product(ambient, scene->ambientLight) + Product(ambient, scene->color1004) +
+                          emissive + scene->color1029);
+    glossiness = std::clamp(glossiness, 0.0f, 1.0f);
+    phong = static_cast<float>(std::max(GlossinessToPhong(glossiness), 0.0));
+    litSpecular = specular * specularStrength;
+
+    mapMask = 0;
+    for (int map = 0; map < MAP_COUNT; ++map) {
+        if (maps[map].picture)
+            mapMask |= 1u << map;
+        BuildMatrix(maps[map]);
+    }
+    if (shader && updateFlags & UPDATE_SHADER)
+        shader->Attach(this, 0, 0);
+}
+
+// --- Copies
+
+MATERIAL3D* MATERIAL3D::Clone(uint32_t)
+{
+    MATERIAL3D* const clone = scene ? scene->CreateMaterial(0) : new MATERIAL3D(nullptr);
+    if (!clone)
+        return nullptr;
+    clone->DuplicateFrom(this);
+    if (postProcessed) {
+        clone->Update(0);
+        clone->postProcessed = 1;
+    }
+    return clone;
+}
+
+void MATERIAL3D::DuplicateFrom(const MATERIAL3D* source)
+{
+    if (source == this)
+        return;
+    for (int i = 0; i < MAP_COUNT; ++i) {
+        TPicture* const picture = source->maps[i].picture;
+        if (picture)
+            TakePicture(i, picture);
+        else
+            DropPicture(i);
+        maps[i] = source->maps[i];
+    }
+    // These belong to the copy itself.
+    const float ownValue226 = value226;
+    const POINT3D lit[3] = {litBase, litDiffuse, litSpecular};
+    const float ownPhong = phong;
+    const uint32_t ownPackedDiffuse = packedDiffuse;
+    static_cast<MATERIALVALUES&>(*this) = *source;
+    value226 = ownValue226;
+    std::tie(litBase, litDiffuse, litSpecular) = std::tie(lit[0], lit[1], lit[2]);
+    phong = ownPhong;
+    packedDiffuse = ownPackedDiffuse;
+    useCount = 0;
+    texturesLoaded = false;
+
+    options = source->options;
+    textureFolder = source->textureFolder;
+    name = source->name;
+}
+
+void MATERIAL3D::Copy(MATERIAL3D* target)
+{
+    if (target) {
+        for (int map = 0; map < MAP_COUNT; ++map)
+            target->DropPicture(map);
+        MoveBlock(*this, *target);
+    } else if (!backup) {
+        backup = std::make_unique<MATERIALBLOCK>();
+        MoveBlock(*this, *backup);
+    }
+}
+
+void MATERIAL3D::Restore()
+{
+    if (!backup)
+        return;
+    for (int map = 0; map < MAP_COUNT; ++map)
+        DropPicture(map);
+    MoveBlock(*backup, *this);
+    backup.reset();
+}
+
+bool MATERIAL3D::Compare(e3_GENERIC* other, uint32_t)
+{
+    const auto* const material = dynamic_cast<MATERIAL3D*>(other);
+    return material && *this == *material;
+}
+
+bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
+{
+    const auto values = [](const MATERIAL3D& m) {
+        return std::tie(m.options, m.ambient, m.diffuse, m.specular, m.emissive, m.glossiness,
+                        m.specularStrength, m.value222, m.reflection, m.shadingModel, m.opacity,
+                        m.angle211);
+    };
+    const auto mapValues = [](const MATERIALMAP& m) {
+        return std::tie(m.flags, m.wordA, m.wordB, m.uScale, m.vScale, m.uOffset, m.vOffset, m.angle,
+                        m.amount, m.source, m.fileName, m.secondName, m.picture);
+    };
+    return values(a) == values(b) &&
+           std::equal(a.maps, a.maps + MAP_COUNT, b.maps,
+                      [&](const MATERIALMAP& x, const MATERIALMAP& y) {
+                          return mapValues(x) == mapValues(y);
+                      });
+}
+
+// --- Shader
+
+bool MATERIAL3D::SetShaderEx(e3_SHADER* newShader)
+{
+    if (newShader)
+        newShader->AddRef();
+    DoneShader();
+    shader = newShader;
+    if (shader)
+        shader->Attach(this, 0, 0);
+    return true;
+}
+
+void MATERIAL3D::DoneShader()
+{
+    if (!shader)
+        return;
+    if (scene && scene->driver)
+        scene->driver->OnReleased(DRIVER_RELEASED_SHADER, this);
+    std::exchange(shader, nullptr)->Release();
+}
