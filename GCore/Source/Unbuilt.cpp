@@ -1,10 +1,23 @@
-// Operations of rooms that aren't built yet, as far as the rooms that are built call them directly.
-// A room that comes takes its own away from here; the last one takes the file.
-#include "Foundation/E3GCCollection.h"
-#include "Scene/E3GCScene.h"
-#include "View/E3GCLens.h"
-#include "View/E3GCRenderQueue.h"
-#include "View/E3GCViewport.h"
+// Operations of rooms that aren't built yet, as far as the rooms that are built call them or derive
+// from their classes. Each reports an error and answers nothing. A room that comes takes its own
+// away from here; the last one takes the file.
+#include "Foundation/E3GCError.h"
+#include "GCore.h"
+
+namespace
+{
+
+struct UNBUILT {
+    template<class Answer> operator Answer() const { return Answer(); }
+};
+
+UNBUILT Unbuilt(const char* operation = __builtin_FUNCTION())
+{
+    e3Error("%s can't be done yet", operation);
+    return {};
+}
+
+} // namespace
 
 // --- Scene: enough for nodes to stand in one
 
@@ -37,6 +50,10 @@ void TSCENE3D::OnStructureChanged()
 {
     sceneFlags |= SCENE_FLAG_LIGHTSCHANGED | SCENE_FLAG_STRUCTURECHANGED;
 }
+
+void TSCENE3D::Enter() {}
+
+void TSCENE3D::Leave() {}
 
 void TSCENE3D::OnDeleteNode(e3_NODE*) {}
 
@@ -73,3 +90,335 @@ e3_VIEWPORT::~e3_VIEWPORT() = default;
 void e3_VIEWPORT::DeleteThis() { delete this; }
 
 int CAMERATRANSFORM::Clip(const POINT3D&) { return CLIP_OUTSIDE; }
+
+// clang-format off: a line each
+
+// --- Scene
+
+int TSCENE3D::Create(e3_STREAM*, FILETYPE*, TSCENE3D**, uint32_t, CREATESCENESTRUCT*)
+{
+    return Unbuilt();
+}
+const char* TSCENE3D::GetInterfaceName() { return Unbuilt(); }
+bool TSCENE3D::IsTypeOf(const char*) { return Unbuilt(); }
+e3_WORD TSCENE3D::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+e3_WORD TSCENE3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
+E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+e3_TYPE TSCENE3D::GetType() { return Unbuilt(); }
+bool TSCENE3D::IsTypeOf(e3_TYPE) { return Unbuilt(); }
+bool TSCENE3D::ActivateRange(e3_MAINRANGE*) { return Unbuilt(); }
+e3_OBJECT* TSCENE3D::CreateObject(const char*) { return Unbuilt(); }
+MATERIAL3D* TSCENE3D::CreateMaterial(uint32_t) { return Unbuilt(); }
+e3_NODE* TSCENE3D::GetActiveCamera() { return Unbuilt(); }
+void* TSCENE3D::Alloc(int) { return Unbuilt(); }
+void TSCENE3D::UpdateScreen(uint32_t, e3_VIEWPORT*) { Unbuilt(); }
+int TSCENE3D::DeleteUnUsedMaterials() { return Unbuilt(); }
+int TSCENE3D::MergeMaterials() { return Unbuilt(); }
+int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
+{
+    return Unbuilt();
+}
+int TSCENE3D::AddFileA(const char*, const char*, const char*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::GetRescaleMatrix(MATRIX3D*, float, uint32_t) { return Unbuilt(); }
+e3_COLLECTION* TSCENE3D::GetUsedMaterialsList() { return Unbuilt(); }
+e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::StdSavePictures(e3_SAVE_PICTURES*, e3_CONTEXT*) { return Unbuilt(); }
+bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, const e3_GUID*,
+                                uint32_t)
+{
+    return Unbuilt();
+}
+e3_NODE* TSCENE3D::GetObjectFromPoint(e3_HITTEST*) { return Unbuilt(); }
+bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT*, e3_CONTEXT*) { return Unbuilt(); }
+bool TSCENE3D::SelectNode(e3_NODE*, uint32_t) { return Unbuilt(); }
+e3_NODE* TSCENE3D::GetSelected() { return Unbuilt(); }
+bool TSCENE3D::SetColor(int, uint32_t) { return Unbuilt(); }
+uint32_t TSCENE3D::GetColor(int) { return Unbuilt(); }
+bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
+e3_NODE* TSCENE3D::LoadObjectW(const wchar_t*, e3_CONTEXT*, uint32_t, const e3_GUID*)
+{
+    return Unbuilt();
+}
+e3_NODE* TSCENE3D::LoadObjectA(const char*, e3_CONTEXT*, uint32_t, const e3_GUID*)
+{
+    return Unbuilt();
+}
+e3_NODE* TSCENE3D::LoadObjectEx(e3_STREAM*, e3_CONTEXT*, uint32_t, const e3_GUID*)
+{
+    return Unbuilt();
+}
+bool TSCENE3D::ChangeView(e3_VIEWPORT*, int, float, float) { return Unbuilt(); }
+bool TSCENE3D::Zoom(e3_VIEWPORT*, e3_ZOOM*) { return Unbuilt(); }
+bool TSCENE3D::ProjectLine(e3_VIEWPORT*, POINT3D*, POINT3D*) { return Unbuilt(); }
+int TSCENE3D::ProjectFace(e3_VIEWPORT*, POINT3D*, POINT3D*, POINT2D*, int) { return Unbuilt(); }
+void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
+void TSCENE3D::TimeToStringA(float, char*) { Unbuilt(); }
+bool TSCENE3D::StringToTimeA(const char*, float&) { return Unbuilt(); }
+void TSCENE3D::TimeToStringW(float, wchar_t*) { Unbuilt(); }
+bool TSCENE3D::StringToTimeW(const wchar_t*, float&) { return Unbuilt(); }
+void TSCENE3D::Lock() { Unbuilt(); }
+void TSCENE3D::UnLock() { Unbuilt(); }
+void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
+void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) { Unbuilt(); }
+void TSCENE3D::SetProgressValue(float) { Unbuilt(); }
+void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
+bool TSCENE3D::FixBones() { return Unbuilt(); }
+bool TSCENE3D::__ReloadVideo(bool) { return Unbuilt(); }
+bool TSCENE3D::ReplaceRenderWindow(_GtkWidget*, uint32_t) { return Unbuilt(); }
+e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL*, const wchar_t*, e3_CONTEXT*)
+{
+    return Unbuilt();
+}
+e3_PICTURE* TSCENE3D::LoadTextureExA(const e3_MATERIAL*, const char*, e3_CONTEXT*)
+{
+    return Unbuilt();
+}
+void TSCENE3D::UnLoadTextureEx(e3_PICTURE*) { Unbuilt(); }
+bool TSCENE3D::SelectAll(bool) { return Unbuilt(); }
+bool TSCENE3D::SetLightScheme(int) { return Unbuilt(); }
+bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::SetBKImage(e3_VIEWPORT*, e3_PICTURE*) { return Unbuilt(); }
+bool TSCENE3D::SetLightScaleFactor(float) { return Unbuilt(); }
+float TSCENE3D::GetLightScaleFactor() { return Unbuilt(); }
+bool TSCENE3D::PickNode(e3_WORD, e3_ENUMPROC) { return Unbuilt(); }
+bool TSCENE3D::InvertSelection() { return Unbuilt(); }
+e3_EXTENSION* TSCENE3D::GetUndoManager(bool) { return Unbuilt(); }
+uint32_t TSCENE3D::GetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::SetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::GetValueC(const e3_GUID*, const char*, char*, int) { return Unbuilt(); }
+bool TSCENE3D::SetValueC(const e3_GUID*, const char*, const char*) { return Unbuilt(); }
+float TSCENE3D::GetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
+bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
+bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
+bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
+void TSCENE3D::FlushInfoStr() { Unbuilt(); }
+float TSCENE3D::GetTime() { return Unbuilt(); }
+void TSCENE3D::SetTime(float, uint32_t) { Unbuilt(); }
+float TSCENE3D::GetAnimLength() { return Unbuilt(); }
+float TSCENE3D::GetFPS() { return Unbuilt(); }
+void TSCENE3D::SetFPS(float) { Unbuilt(); }
+float TSCENE3D::GetRenderFPS() { return Unbuilt(); }
+float TSCENE3D::GetAnimStart() { return Unbuilt(); }
+float TSCENE3D::GetAnimEnd() { return Unbuilt(); }
+int TSCENE3D::Animatable() { return Unbuilt(); }
+void TSCENE3D::SetAnimStart(float) { Unbuilt(); }
+void TSCENE3D::SetAnimEnd(float) { Unbuilt(); }
+bool TSCENE3D::GetTimeRange(float&, float&, e3_MAINRANGE*) { return Unbuilt(); }
+e3_MAINRANGE* TSCENE3D::AddRange(const wchar_t*) { return Unbuilt(); }
+e3_MAINRANGE* TSCENE3D::GetRange(const wchar_t*) { return Unbuilt(); }
+bool TSCENE3D::DelRange(e3_MAINRANGE*) { return Unbuilt(); }
+bool TSCENE3D::PlayAnimation(float, uint32_t) { return Unbuilt(); }
+e3_PICTURE* TSCENE3D::GetBKImage(e3_VIEWPORT*) { return Unbuilt(); }
+e3_LENS* TSCENE3D::CreateLens(e3_NODE*, int, int) { return Unbuilt(); }
+bool TSCENE3D::Refine(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::StopAllBKTasks() { return Unbuilt(); }
+void TSCENE3D::OnDriverChanged() { Unbuilt(); }
+E3RESULT TSCENE3D::Render(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*, uint32_t)
+{
+    return Unbuilt();
+}
+E3RESULT TSCENE3D::Present(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*) { return Unbuilt(); }
+void TSCENE3D::SetViewSize(e3_VIEWPORT*, int, int, bool) { Unbuilt(); }
+bool TSCENE3D::ChooseDriver(_GtkWidget*, const char*) { return Unbuilt(); }
+e3_NODE* TSCENE3D::GetDefaultCamera() { return Unbuilt(); }
+bool TSCENE3D::SetActiveCamera(e3_NODE*, e3_VIEWPORT*, bool) { return Unbuilt(); }
+bool TSCENE3D::CanDeleteMaterial(e3_MATERIAL*) { return Unbuilt(); }
+bool TSCENE3D::DeleteMaterial(e3_MATERIAL*) { return Unbuilt(); }
+uint32_t TSCENE3D::OnNodeMoved(e3_NODE*) { return Unbuilt(); }
+void TSCENE3D::OnAnimationAdded() { Unbuilt(); }
+void TSCENE3D::OnAnimate(uint32_t) { Unbuilt(); }
+void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
+void TSCENE3D::CreateMaterialsPreview(e3_CONTEXT*) { Unbuilt(); }
+bool TSCENE3D::GetSceneBounds(bool, BOX3D*, e3_CONTEXT*) { return Unbuilt(); }
+bool TSCENE3D::CopyCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
+bool TSCENE3D::RestoreCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
+int TSCENE3D::CanMergeMaterials() { return Unbuilt(); }
+void TSCENE3D::MakeInfoStr(e3_CONTEXT*) { Unbuilt(); }
+bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
+bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
+bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
+int TSCENE3D::GetVisibleCount() { return Unbuilt(); }
+bool TSCENE3D::GetCameraPoints(e3_NODE*, POINT3D&, POINT3D&, POINT3D&, MATRIX3D*)
+{
+    return Unbuilt();
+}
+bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
+e3_VIEWPORT* TSCENE3D::CreateViewport(e3_NODE*, int, int, e3_VIEWPORT_MODE) { return Unbuilt(); }
+bool TSCENE3D::DeleteViewport(e3_VIEWPORT*, bool) { return Unbuilt(); }
+bool TSCENE3D::ActivateViewport(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
+bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
+bool TSCENE3D::CloseUndoManager() { return Unbuilt(); }
+e3_LAYER* TSCENE3D::CreateLayer(uint32_t) { return Unbuilt(); }
+E3RESULT TSCENE3D::DeleteLayer(e3_LAYER*) { return Unbuilt(); }
+E3RESULT TSCENE3D::AddLayer(e3_LAYER*) { return Unbuilt(); }
+E3RESULT TSCENE3D::OnError(E3RESULT) { return Unbuilt(); }
+E3RESULT TSCENE3D::ActivateModelView(e3_VIEWPORT*, e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::UpdateLightCache(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::RecreateLightCache(bool) { return Unbuilt(); }
+int TSCENE3D::GetObjectUsage(e3_OBJECT*) { return Unbuilt(); }
+void TSCENE3D::CheckLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
+bool TSCENE3D::GetCameraPoints(e3_NODE*, _point3d&, _point3d&, _point3d&, MATRIX3D*)
+{
+    return Unbuilt();
+}
+bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return Unbuilt(); }
+bool TSCENE3D::ZoomTypeSpecific(e3_NODE*) { return Unbuilt(); }
+void TSCENE3D::CalcLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
+void TSCENE3D::LoadTexturesToDriver(bool, e3_CONTEXT*) { Unbuilt(); }
+void TSCENE3D::ReloadTexture(e3_PICTURE*, e3_CONTEXT*) { Unbuilt(); }
+e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
+void TSCENE3D::LoadTexturesToDriver(TPicture*, bool, e3_CONTEXT*) { Unbuilt(); }
+POINT3D TSCENE3D::GetViewportAngles(int) { return Unbuilt(); }
+bool TSCENE3D::CopyCameraPosition(e3_NODE*, CAMERAPOS&) { return Unbuilt(); }
+bool TSCENE3D::RestoreCameraPosition(e3_NODE*, const CAMERAPOS&) { return Unbuilt(); }
+void TSCENE3D::CalcCameraAngles(CAMERA3D*, const POINT3D&, POINT3D&, POINT3D&, const POINT3D*)
+{
+    Unbuilt();
+}
+bool TSCENE3D::DoMergeMaterials(int) { return Unbuilt(); }
+void TSCENE3D::TOOLS(int) { Unbuilt(); }
+void TSCENE3D::SetColors() { Unbuilt(); }
+e3_NODE* TSCENE3D::NewCamera(bool, bool) { return Unbuilt(); }
+void TSCENE3D::MakeDefaultCamera(e3_NODE*, CAMERA3D*) { Unbuilt(); }
+void TSCENE3D::OnPostLoad01(const wchar_t*) { Unbuilt(); }
+void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
+bool TSCENE3D::_IsShowSprites(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowAxis(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowNodeAxis(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowLights(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowBones(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowBounds(e3_VIEWPORT*) { return Unbuilt(); }
+bool TSCENE3D::_IsShowHidden(e3_VIEWPORT*, e3_NODE*) { return Unbuilt(); }
+void TSCENE3D::UpdateMaterialTransparency(MATERIAL3D*) { Unbuilt(); }
+void TSCENE3D::InsertPictureToList(e3_PICTURE*) { Unbuilt(); }
+void TSCENE3D::ReplaceTexture(MATERIAL3D*, const wchar_t*, int) { Unbuilt(); }
+void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
+void TSCENE3D::PaintParentBox(e3_VIEWPORT*, const MATRIX3D&, const BOX3D&, uint32_t) { Unbuilt(); }
+void TSCENE3D::PaintMotion(e3_VIEWPORT*, e3_NODE*, e3_CONTROL*) { Unbuilt(); }
+
+// --- Viewports
+
+const char* e3_VIEWPORT::GetInterfaceName() { return Unbuilt(); }
+bool e3_VIEWPORT::IsTypeOf(const char*) { return Unbuilt(); }
+e3_WORD e3_VIEWPORT::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+e3_WORD e3_VIEWPORT::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+int e3_VIEWPORT::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD) { return Unbuilt(); }
+void e3_VIEWPORT::g_DrawLine(const POINT3D*, int, uint32_t) { Unbuilt(); }
+void e3_VIEWPORT::g_DrawPoints(const POINT3D*, const uint32_t*, int) { Unbuilt(); }
+void e3_VIEWPORT::g_DrawMarker(const POINT3D*, uint32_t) { Unbuilt(); }
+void e3_VIEWPORT::g_DrawTriangle(const POINT3D*, const POINT3D*, const POINT3D*, uint32_t)
+{
+    Unbuilt();
+}
+e3_VIEWPORTSTEP* e3_VIEWPORT::AddStep(int) { return Unbuilt(); }
+E3RESULT e3_VIEWPORT::RemovedStep(e3_VIEWPORTSTEP*) { return Unbuilt(); }
+bool e3_VIEWPORT::SetCamera(e3_NODE*) { return Unbuilt(); }
+void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(); }
+void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
+void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
+
+// --- Lenses
+
+int CAMERATRANSFORM::ClipPoints(const MATRIX3D*, const POINT3D*, int) { return Unbuilt(); }
+int CAMERATRANSFORM::Clip(const MATRIX3D*, const BOX3D&) { return Unbuilt(); }
+void CAMERATRANSFORM::WorldToCamera(const POINT3D*, POINT3D*) { Unbuilt(); }
+void CAMERATRANSFORM::CameraToWorld(const POINT3D*, POINT3D*) { Unbuilt(); }
+int CAMERATRANSFORM::WorldToCameraAndClip(const POINT3D*, RVert*, int, int) { return Unbuilt(); }
+int CAMERATRANSFORM::LocalToCameraAndClip(const MATRIX3D*, const POINT3D*, RVert*, int, int)
+{
+    return Unbuilt();
+}
+bool CAMERATRANSFORM::ClipLine(RVert*, RVert*) { return Unbuilt(); }
+bool CAMERATRANSFORM::ClipPlane(RVertex**, int&, RVertex*) { return Unbuilt(); }
+bool CAMERATRANSFORM::ClipPlaneT(RVertex**, int&, RVertex*) { return Unbuilt(); }
+POINT3D CAMERATRANSFORM::GetDirectionVector() { return Unbuilt(); }
+POINT3D CAMERATRANSFORM::GetOrigin() { return Unbuilt(); }
+bool CAMERATRANSFORM::HitPoint(const MATRIX3D*, const POINT3D*, e3_HITTEST*) { return Unbuilt(); }
+void CAMERATRANSFORM::WorldToCamera(const _point3d*, _point3d*) { Unbuilt(); }
+void CAMERATRANSFORM::CameraToWorld(const _point3d*, _point3d*) { Unbuilt(); }
+void CAMERATRANSFORM::Compute(e3_NODE*, e3_CONTEXT*) { Unbuilt(); }
+int CAMERATRANSFORM::XToCameraAndClip(const MATRIX3D*, const POINT3D*, RVert*, int, int)
+{
+    return Unbuilt();
+}
+
+// --- Pictures
+
+TPicture::TPicture() { Unbuilt(); }
+TPicture::TPicture(int, int, int) { Unbuilt(); }
+TPicture::TPicture(void*) { Unbuilt(); }
+TPicture::TPicture(e3_BITMAPINFOHEADER*, unsigned char*) { Unbuilt(); }
+TPicture::TPicture(TPicture*, int) { Unbuilt(); }
+const char* TPicture::GetInterfaceName() { return Unbuilt(); }
+bool TPicture::IsTypeOf(const char*) { return Unbuilt(); }
+E3RESULT TPicture::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT TPicture::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+bool TPicture::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
+bool TPicture::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
+bool TPicture::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
+bool TPicture::LoadEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*) { return Unbuilt(); }
+bool TPicture::LoadA(const char*, e3_CONTEXT*) { return Unbuilt(); }
+bool TPicture::LoadW(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
+void* TPicture::GetBitmap(bool) { return Unbuilt(); }
+unsigned char* TPicture::GetScanLine(int) { return Unbuilt(); }
+TPicture* TPicture::obsolete_Rescale(int, int, uint32_t) { return Unbuilt(); }
+TPicture* TPicture::GetTrueColor() { return Unbuilt(); }
+bool TPicture::Create(int, int, int) { return Unbuilt(); }
+bool TPicture::CreateFromHandle(void*) { return Unbuilt(); }
+TPicture* TPicture::GetGray() { return Unbuilt(); }
+TPicture* TPicture::obsolete_RescaleToGray(int, int, uint32_t) { return Unbuilt(); }
+uint32_t TPicture::GetTexel(int, int) { return Unbuilt(); }
+bool TPicture::CreateGrayScalePalette() { return Unbuilt(); }
+bool TPicture::IsGrayScale() { return Unbuilt(); }
+int TPicture::IsCubeMap(int*) { return Unbuilt(); }
+TPicture* TPicture::CreateCubeMapFromRefMap(int) { return Unbuilt(); }
+TPicture* TPicture::CreateNormalMap(float, bool) { return Unbuilt(); }
+bool TPicture::Destroy() { return Unbuilt(); }
+int TPicture::GetUsageInfo(int) { return Unbuilt(); }
+TPicture* TPicture::Convert(int) { return Unbuilt(); }
+TPicture* TPicture::CheckCache(bool) { return Unbuilt(); }
+bool TPicture::GetBumpPixel(e3_GETPIXEL&) { return Unbuilt(); }
+bool TPicture::MapPoint(e3_GETPIXEL&, int&, int&, int&, int&) { return Unbuilt(); }
+bool TPicture::GetPixel(e3_GETPIXEL&) { return Unbuilt(); }
+int TPicture::ConvertScanLine(int, int, void*) { return Unbuilt(); }
+TPicture* TPicture::Rescale(int, int, uint32_t, e3_CONTEXT*) { return Unbuilt(); }
+bool TPicture::Clear(uint32_t) { return Unbuilt(); }
+bool TPicture::IsAlphaChannelValid() { return Unbuilt(); }
+TPicture* TPicture::CopyChannels(int) { return Unbuilt(); }
+int TPicture::AddSceneRef() { return Unbuilt(); }
+int TPicture::ReleaseScene() { return Unbuilt(); }
+void TPicture::SetLastSave(const wchar_t*) { Unbuilt(); }
+bool TPicture::SetSourceFile(e3_STREAM*) { return Unbuilt(); }
+unsigned char* TPicture::GetLine(int) { return Unbuilt(); }
+void TPicture::InfoFromHandle() { Unbuilt(); }
+void TPicture::Clear() { Unbuilt(); }
+void TPicture::Done() { Unbuilt(); }
+void TPicture::CheckBitCount(int) { Unbuilt(); }
+void* TPicture::GenTrueColor() { return Unbuilt(); }
+TPicture* TPicture::GetRGBA() { return Unbuilt(); }
+TPicture* TPicture::GetRGBA_F() { return Unbuilt(); }
+bool TPicture::RescaleTo(TPicture*) { return Unbuilt(); }
+void TPicture::_GetPixel(int, int, POINT3D&, float&) { Unbuilt(); }
+uint32_t TPicture::_GetPixel(int, int) { return Unbuilt(); }
+bool TPicture::_SetPixel(int, int, uint32_t) { return Unbuilt(); }
+bool TPicture::Reload(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
+void TPicture::PostLoad(const wchar_t*) { Unbuilt(); }
+TPicture::~TPicture() = default;
+
+// --- Animation
+
+e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE*) { return Unbuilt(); }
+e3_RANGE* e3_BASECONTROL::GetRange(e3_MAINRANGE*) { return Unbuilt(); }
+bool e3_BASECONTROL::DelRange(e3_RANGE*) { return Unbuilt(); }
+bool e3_BASECONTROL::ActivateRange(e3_RANGE*) { return Unbuilt(); }
+bool e3_BASECONTROL::Optimize(uint32_t) { return Unbuilt(); }
+e3_BASECONTROL::~e3_BASECONTROL() = default;
+
+e3_SCENE* e3_SCENE::Create(CREATESCENESTRUCT*) { return Unbuilt(); }
+TPicture* PictureFromHandle(void*) { return Unbuilt(); }
+e3_PICTURE* e3_GAPI::CreatePicture() { return Unbuilt(); }

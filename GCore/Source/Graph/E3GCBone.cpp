@@ -32,7 +32,7 @@ enum : uint16_t {
 struct NUMBER {
     uint16_t chunk;
     float TBONE3D::*value;
-    float usual;    // not written
+    float usual; // not written
 };
 
 constexpr NUMBER NUMBERS[] = {
@@ -59,15 +59,15 @@ MATRIX3D BoneFrame(const TBONE3D& bone, const MATRIX3D* matrix)
 }
 
 // Two pyramids on a common square, which lies at a tenth of the length. Calls visit(start, end).
-template <typename Visit> void ForEachEdge(const TBONE3D& bone, const MATRIX3D* matrix, Visit visit)
+template<typename Visit> void ForEachEdge(const TBONE3D& bone, const MATRIX3D* matrix, Visit visit)
 {
     const float w = (bone.tail - bone.head).Length() / 10;
     const MATRIX3D frame = BoneFrame(bone, matrix);
     const MATRIX3D place = matrix ? *matrix : MATRIX3D();
     const POINT3D points[] = {
-        place.PointTransform(bone.head),          place.PointTransform(bone.tail),
-        frame.PointTransform(POINT3D(w, w, w)),   frame.PointTransform(POINT3D(-w, w, w)),
-        frame.PointTransform(POINT3D(w, w, -w)),  frame.PointTransform(POINT3D(-w, w, -w)),
+        place.PointTransform(bone.head),         place.PointTransform(bone.tail),
+        frame.PointTransform(POINT3D(w, w, w)),  frame.PointTransform(POINT3D(-w, w, w)),
+        frame.PointTransform(POINT3D(w, w, -w)), frame.PointTransform(POINT3D(-w, w, -w)),
     };
     constexpr int edges[SPINDLE_EDGES][2] = {{0, 2}, {2, 1}, {0, 3}, {3, 1}, {0, 4}, {4, 1},
                                              {0, 5}, {5, 1}, {2, 3}, {3, 5}, {4, 5}, {4, 2}};
@@ -91,7 +91,10 @@ void e3_BONE::AddAffectedObject(e3_MESH* mesh)
         affected->Insert(mesh);
 }
 
-int e3_BONE::GetAffectedObjectsCount() { return affected ? affected->count : 0; }
+int e3_BONE::GetAffectedObjectsCount()
+{
+    return affected ? affected->count : 0;
+}
 
 e3_MESH* e3_BONE::GetAffectedObject(int index)
 {
@@ -106,15 +109,30 @@ TBONE3D::TBONE3D(TSCENE3D* owner)
 
 TBONE3D::~TBONE3D() = default;
 
-void TBONE3D::DeleteThis() { delete this; }
+void TBONE3D::DeleteThis()
+{
+    delete this;
+}
 
-const char* TBONE3D::GetInterfaceName() { return "e3_bone"; }
+const char* TBONE3D::GetInterfaceName()
+{
+    return "e3_bone";
+}
 
-e3_TYPE TBONE3D::GetType() { return e3_TYPE_BONE; }
+e3_TYPE TBONE3D::GetType()
+{
+    return e3_TYPE_BONE;
+}
 
-bool TBONE3D::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_BONE || e3_BONE::IsTypeOf(type); }
+bool TBONE3D::IsTypeOf(e3_TYPE type)
+{
+    return type == e3_TYPE_BONE || e3_BONE::IsTypeOf(type);
+}
 
-const char* TBONE3D::GetNamePrefix() { return "bone"; }
+const char* TBONE3D::GetNamePrefix()
+{
+    return "bone";
+}
 
 e3_WORD TBONE3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {

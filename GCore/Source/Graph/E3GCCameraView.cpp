@@ -16,7 +16,7 @@ namespace
 constexpr double PI = 3.14159265358979323846;
 
 // The eye moves to the origin before the world turns.
-template <typename Point>
+template<typename Point>
 void WorldToView(const Point& eye, const Point& look, const Point& top, MATRIX3D* matrix)
 {
     MATRIX3D rotation;

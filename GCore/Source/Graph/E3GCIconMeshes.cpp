@@ -19,7 +19,10 @@ constexpr double Sine(double x)
     return sum;
 }
 
-constexpr double Cosine(double x) { return Sine(x + PI / 2); }
+constexpr double Cosine(double x)
+{
+    return Sine(x + PI / 2);
+}
 
 constexpr double Root(double x)
 {
@@ -30,8 +33,8 @@ constexpr double Root(double x)
 }
 
 struct RING {
-    int first;        // vertex
-    int sides;        // 1 for a pole, the corner of a fan
+    int first; // vertex
+    int sides; // 1 for a pole, the corner of a fan
     double radius;
     double height;
 };
@@ -47,7 +50,7 @@ struct NORMALS {
 // Which way the lathe's axis points.
 enum AXIS { ALONG_Z, ALONG_Y, ALONG_X };
 
-template <int FaceCount, int VertexCount, int NormalCount> class Lathe
+template<int FaceCount, int VertexCount, int NormalCount> class Lathe
 {
 public:
     // start is the angle of each ring's first corner; stretch makes the rings oval.
@@ -194,7 +197,9 @@ constexpr auto MakeSphere()
 constexpr auto MakeBulb()
 {
     constexpr int SIDES = 16;
-    struct { double radius, height, outward, up; } constexpr GLASS[] = {
+    struct {
+        double radius, height, outward, up;
+    } constexpr GLASS[] = {
         {0.130, -0.290, 0.75, -0.65}, {0.170, -0.150, 0.97, -0.25}, {0.250, 0.020, 0.90, -0.43},
         {0.312, 0.150, 0.96, -0.27},  {0.3263, 0.250, 1.00, 0.05},  {0.270, 0.380, 0.76, 0.65},
         {0.1384, 0.469, 0.40, 0.92},
@@ -250,7 +255,8 @@ constexpr auto MakeLamp()
     const RING lens1 = mesh.Ring(17, 0.36, -0.06), lens2 = mesh.Ring(17, 0.24, -0.19);
     const RING bottom = mesh.Pole(-0.2325);
 
-    mesh.Band(rim, mesh.RingNormals(rim, rim, shell1), shell1, mesh.RingNormals(shell1, rim, shell1));
+    mesh.Band(rim, mesh.RingNormals(rim, rim, shell1), shell1,
+              mesh.RingNormals(shell1, rim, shell1));
     const NORMALS shellNormals = mesh.RingNormals(shell2, shell1, top);
     mesh.Band(shell1, mesh.RingNormals(shell1, shell1, shell2), shell2, shellNormals);
     mesh.Band(shell2, shellNormals, top, mesh.FlatNormal(1));
@@ -291,8 +297,12 @@ constexpr auto MakeBeam()
 constexpr auto MakeCamera()
 {
     constexpr double WIDTH = 0.1138, HEIGHT = 0.2662;
-    struct { int sides; double radius, height; } constexpr BODY[] = {
-        {12, WIDTH, -0.5}, {12, WIDTH, 0.1}, {12, 0.09, 0.16}, {12, 0.05, 0.18}, {7, 0.05, 0.3}, {7, 0.085, 0.5},
+    struct {
+        int sides;
+        double radius, height;
+    } constexpr BODY[] = {
+        {12, WIDTH, -0.5}, {12, WIDTH, 0.1}, {12, 0.1, 0.14},
+        {12, 0.09, 0.18},  {7, 0.085, 0.2},   {7, 0.075, 0.5},
     };
     Lathe<124, 64, 119> mesh(ALONG_Y, 0, HEIGHT / WIDTH);
     RING lower = mesh.Pole(-0.5);

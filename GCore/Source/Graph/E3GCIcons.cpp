@@ -12,15 +12,15 @@
 
 // The driver places the corners; only the normals are turned here, for the shading.
 void PaintSpecObject(e3_VIEWPORT* viewport, const MREF* runs, const MATRIX3D& matrix,
-                     const float (*vertices)[3], int, const unsigned char (*faces)[6], int faceCount,
-                     const float (*normals)[3], bool bright)
+                     const float (*vertices)[3], int, const unsigned char (*faces)[6],
+                     int faceCount, const float (*normals)[3], bool bright)
 {
     DRIVER3D* const driver = viewport->driver;
     const MATRIX3D& worldToCamera = viewport->lens->worldToCamera;
     const float brightness = bright ? 1 : 0.5f;
 
     driver->SetModelMatrix(&matrix);
-    int painted = 0;   // faces of the current run
+    int painted = 0; // faces of the current run
     for (int i = 0; i < faceCount; ++i) {
         const POINT3D color = runs->color;
         POINT3D points[3], colors[3];
@@ -46,12 +46,12 @@ void PaintSpecObject(e3_VIEWPORT* viewport, const MREF* runs, const MATRIX3D& ma
 
 void e3_VIEWPORT::PaintBall(const POINT3D* position, const POINT3D* color)
 {
-    constexpr float RADIUS = 3;   // pixels
+    constexpr float RADIUS = 3; // pixels
 
     if (!driver || !lens || !cameraNode || !cameraNode->scene)
         return;
-    const float size = TSCENE3D::CalcWidgetScaleFactor(this, *position, RADIUS) *
-                       cameraNode->scene->exportScale;
+    const float size =
+        TSCENE3D::CalcWidgetScaleFactor(this, *position, RADIUS) * cameraNode->scene->exportScale;
     MATRIX3D matrix;
     matrix.SetScale(POINT3D(size, size, size));
     matrix.Offset(*position);

@@ -25,12 +25,13 @@ enum : uint16_t {
     CHUNK_TARGETNODE = 0x100B,
 };
 
-// The fields that are numbered parameters as they stand, and the chunk of those that have their own.
+// The fields that are numbered parameters as they stand, and the chunk of those that have their
+// own.
 struct FIELD {
     int id;
     float LIGHT3D::*value;
     uint16_t chunk = 0;
-    float usual = 0;    // not written
+    float usual = 0; // not written
 };
 
 constexpr FIELD FIELDS[] = {
@@ -56,7 +57,7 @@ const FIELD* FindField(int id)
 constexpr int TYPENAMES[] = {1755, 1756, 1758, 1759};
 constexpr int ATTENUATIONNAMES[] = {1789, 1765, 1766};
 
-template <size_t N>
+template<size_t N>
 e3_WORD GetChoice(int choice, const int (&names)[N], e3_WORD value, e3_VALUETYPE type)
 {
     if (type != e3_VALUE_STRING)
@@ -68,26 +69,50 @@ e3_WORD GetChoice(int choice, const int (&names)[N], e3_WORD value, e3_VALUETYPE
 
 } // namespace
 
-LIGHT3D::LIGHT3D(TSCENE3D* owner) { SetScene(owner); }
+LIGHT3D::LIGHT3D(TSCENE3D* owner)
+{
+    SetScene(owner);
+}
 
-LIGHT3D::~LIGHT3D() { SetTargetNode(nullptr); }
+LIGHT3D::~LIGHT3D()
+{
+    SetTargetNode(nullptr);
+}
 
-void LIGHT3D::DeleteThis() { delete this; }
+void LIGHT3D::DeleteThis()
+{
+    delete this;
+}
 
-const char* LIGHT3D::GetInterfaceName() { return "e3_light"; }
+const char* LIGHT3D::GetInterfaceName()
+{
+    return "e3_light";
+}
 
 bool LIGHT3D::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "e3_light") || e3_OBJECT::IsTypeOf(className);
 }
 
-e3_TYPE LIGHT3D::GetType() { return e3_TYPE_LIGHT; }
+e3_TYPE LIGHT3D::GetType()
+{
+    return e3_TYPE_LIGHT;
+}
 
-bool LIGHT3D::IsTypeOf(e3_TYPE kind) { return kind == e3_TYPE_LIGHT || e3_OBJECT::IsTypeOf(kind); }
+bool LIGHT3D::IsTypeOf(e3_TYPE kind)
+{
+    return kind == e3_TYPE_LIGHT || e3_OBJECT::IsTypeOf(kind);
+}
 
-const char* LIGHT3D::GetNamePrefix() { return "light"; }
+const char* LIGHT3D::GetNamePrefix()
+{
+    return "light";
+}
 
-bool LIGHT3D::SetScene(e3_SCENE* owner) { return !owner || e3_OBJECT::SetScene(owner); }
+bool LIGHT3D::SetScene(e3_SCENE* owner)
+{
+    return !owner || e3_OBJECT::SetScene(owner);
+}
 
 e3_WORD LIGHT3D::SetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
 {
@@ -137,7 +162,10 @@ bool LIGHT3D::SetTargetNode(e3_NODE* node)
     return true;
 }
 
-e3_NODE* LIGHT3D::GetTargetNode() { return targetNode; }
+e3_NODE* LIGHT3D::GetTargetNode()
+{
+    return targetNode;
+}
 
 int LIGHT3D::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD parameter)
 {
@@ -194,7 +222,10 @@ void LIGHT3D::CopyFrom(LIGHT3D* source)
         SetTargetNode(source->targetNode);
 }
 
-bool LIGHT3D::Compare(e3_GENERIC* other, uint32_t) { return other == this; }
+bool LIGHT3D::Compare(e3_GENERIC* other, uint32_t)
+{
+    return other == this;
+}
 
 E3RESULT LIGHT3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {

@@ -101,8 +101,8 @@ float LIGHTCACHE::GetDirectionIntensity(const POINT3D& point)
     const POINT3D local = worldToLight.PointTransform(point);
     if (local.z < 0)
         return 0;
-    const float radius = static_cast<float>(
-        std::sqrt(double(local.x) * local.x + double(local.y) * local.y));
+    const float radius =
+        static_cast<float>(std::sqrt(double(local.x) * local.x + double(local.y) * local.y));
     if (radius > outerCone)
         return 0;
     return radius <= innerCone ? 1 : (outerCone - radius) / (outerCone - innerCone);

@@ -57,7 +57,8 @@ std::vector<MREF> ColorsOf(int shape, const POINT3D& light)
     case ARROW:
         return {{light, 120}};
     case LAMP:
-        return {{BLUE, 43}, {WHITE, 11}, {BLUE, 14}, {WHITE, 8}, {BLUE, 10}, {light, 51}, {WHITE, 48}};
+        return {{BLUE, 43}, {WHITE, 11}, {BLUE, 14}, {WHITE, 8},
+                {BLUE, 10}, {light, 51}, {WHITE, 48}};
     case BEAM:
         return {{light, 32}, {WHITE, 48}, {light, 32}};
     default:
@@ -76,7 +77,9 @@ POINT3D BaseRotation(int shape, uint8_t floorPlane)
     case BEAM:
         return {0, PI, 0};
     default:
-        return floorPlane <= 1 ? POINT3D(0, PI / 2, 0) : floorPlane == 4 ? POINT3D(PI / 2, 0, 0) : POINT3D();
+        return floorPlane <= 1   ? POINT3D(0, PI / 2, 0)
+               : floorPlane == 4 ? POINT3D(PI / 2, 0, 0)
+                                 : POINT3D();
     }
 }
 

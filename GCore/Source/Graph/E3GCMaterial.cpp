@@ -1,5 +1,6 @@
 #include "Graph/E3GCMaterial.h"
 
+#include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCShader.h"
 #include "Images/E3GCPicture.h"
@@ -7,7 +8,6 @@
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
-#include "common/Saturate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,7 +28,10 @@ POINT3D ColorOf(uint32_t color)
     return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
 }
 
-uint32_t Byte(float part) { return Saturate<int>(part * 255) & 0xFF; }
+uint32_t Byte(float part)
+{
+    return Saturate<int>(part * 255) & 0xFF;
+}
 
 POINT3D Limited(POINT3D color)
 {
@@ -36,7 +39,10 @@ POINT3D Limited(POINT3D color)
     return color;
 }
 
-POINT3D Product(const POINT3D& a, const POINT3D& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
+POINT3D Product(const POINT3D& a, const POINT3D& b)
+{
+    return {a.x * b.x, a.y * b.y, a.z * b.z};
+}
 
 void BuildMatrix(MATERIALMAP& map)
 {
@@ -78,9 +84,15 @@ void MoveBlock(MATERIALBLOCK& from, MATERIALBLOCK& to)
 
 } // namespace
 
-double GlossinessToPhong(double glossiness) { return 2 * exp2(10 * glossiness); }
+double GlossinessToPhong(double glossiness)
+{
+    return 2 * exp2(10 * glossiness);
+}
 
-double PhongToGlossiness(double phong) { return phong < 1e-10 ? 0 : log2(phong / 2) / 10; }
+double PhongToGlossiness(double phong)
+{
+    return phong < 1e-10 ? 0 : log2(phong / 2) / 10;
+}
 
 MATERIAL3D::MATERIAL3D(TSCENE3D* owner)
 {
@@ -99,9 +111,18 @@ MATERIAL3D::~MATERIAL3D()
     DoneShader();
 }
 
-void MATERIAL3D::DeleteThis() { delete this; }
-const char* MATERIAL3D::GetInterfaceName() { return "e3_material"; }
-e3_TYPE MATERIAL3D::GetType() { return e3_TYPE_MATERIAL; }
+void MATERIAL3D::DeleteThis()
+{
+    delete this;
+}
+const char* MATERIAL3D::GetInterfaceName()
+{
+    return "e3_material";
+}
+e3_TYPE MATERIAL3D::GetType()
+{
+    return e3_TYPE_MATERIAL;
+}
 
 bool MATERIAL3D::IsTypeOf(const char* name)
 {
@@ -168,17 +189,18 @@ void MATERIAL3D::Update(uint32_t updateFlags)
     } else {
         alpha = 255;
         transparent =
-            (HasAlphaChannel(diffuseMap.picture) && diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
+            (HasAlphaChannel(diffuseMap.picture) &&
+             diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
             (maps[MAP_OPACITY].picture && scene && scene->driver && scene->transparencyMode);
     }
 
-    litDiffuse = diffuseMap.picture && !(diffuseMap.flags & MAPFLAG_MODULATE) ? POINT3D(1, 1, 1)
-                                                                              : diffuse;
+    litDiffuse =
+        diffuseMap.picture && !(diffuseMap.flags & MAPFLAG_MODULATE) ? POINT3D(1, 1, 1) : diffuse;
     packedDiffuse = Byte(diffuse.x) | Byte(diffuse.y) << 8 | Byte(diffuse.z) << 16;
     litBase = emissive;
     if (scene)
-        litBase = Limited(Product(ambient, scene->ambientLight) + Product(ambient, scene->color1004) +
-                          emissive + scene->color1029);
+        litBase = Limited(Product(ambient, scene->ambientLight) +
+                          Product(ambient, scene->color1004) + emissive + scene->color1029);
     glossiness = std::clamp(glossiness, 0.0f, 1.0f);
     phong = static_cast<float>(std::max(GlossinessToPhong(glossiness), 0.0));
     litSpecular = specular * specularStrength;
@@ -274,14 +296,13 @@ bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
                         m.angle211);
     };
     const auto mapValues = [](const MATERIALMAP& m) {
-        return std::tie(m.flags, m.wordA, m.wordB, m.uScale, m.vScale, m.uOffset, m.vOffset, m.angle,
-                        m.amount, m.source, m.fileName, m.secondName, m.picture);
+        return std::tie(m.flags, m.wordA, m.wordB, m.uScale, m.vScale, m.uOffset, m.vOffset,
+                        m.angle, m.amount, m.source, m.fileName, m.secondName, m.picture);
     };
-    return values(a) == values(b) &&
-           std::equal(a.maps, a.maps + MAP_COUNT, b.maps,
-                      [&](const MATERIALMAP& x, const MATERIALMAP& y) {
-                          return mapValues(x) == mapValues(y);
-                      });
+    return values(a) == values(b) && std::equal(a.maps, a.maps + MAP_COUNT, b.maps,
+                                                [&](const MATERIALMAP& x, const MATERIALMAP& y) {
+                                                    return mapValues(x) == mapValues(y);
+                                                });
 }
 
 // --- Shader

@@ -94,14 +94,14 @@ constexpr float MATERIALMAP::*MAPFLOATS[] = {
 // The transform of map 0 has numbers of its own, through which changes are not reported.
 constexpr int MAP0FLOATS = e3_PARAM_MAP0USCALE - int(MAPPARAM_USCALE);
 
-template <class Row, size_t Count> const Row* Find(const Row (&rows)[Count], int id)
+template<class Row, size_t Count> const Row* Find(const Row (&rows)[Count], int id)
 {
     const Row* const end = rows + Count;
     const Row* const row = std::find_if(rows, end, [&](const Row& each) { return each.id == id; });
     return row == end ? nullptr : row;
 }
 
-template <class Value> void Store(Value& field, const Value& value, uint32_t& change)
+template<class Value> void Store(Value& field, const Value& value, uint32_t& change)
 {
     if (field == value)
         return;
@@ -109,9 +109,12 @@ template <class Value> void Store(Value& field, const Value& value, uint32_t& ch
     change = CHANGE_VALUE;
 }
 
-template <class Value> const Value& At(e3_WORD word) { return *reinterpret_cast<const Value*>(word); }
+template<class Value> const Value& At(e3_WORD word)
+{
+    return *reinterpret_cast<const Value*>(word);
+}
 
-template <class Value> e3_WORD CopyOut(e3_WORD word, const Value& value)
+template<class Value> e3_WORD CopyOut(e3_WORD word, const Value& value)
 {
     *reinterpret_cast<Value*>(word) = value;
     return 1;
@@ -464,7 +467,8 @@ int MATERIAL3D::MapTexturePoints(const POINT2D* in, POINT2D* out, const int* ind
     return MapTexturePointsEx(in, out, index, count, MAP_DIFFUSE, mapFlags);
 }
 
-void MATERIAL3D::GetSolidAndMapAmount(int map, const POINT3D* color, POINT3D* solid, POINT3D* mapPart)
+void MATERIAL3D::GetSolidAndMapAmount(int map, const POINT3D* color, POINT3D* solid,
+                                      POINT3D* mapPart)
 {
     const float amount = maps[map].amount;
     if (!maps[map].picture) {

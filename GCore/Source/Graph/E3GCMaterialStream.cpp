@@ -13,7 +13,7 @@ namespace
 
 enum : uint16_t {
     CHUNK_BASE = 0x100,
-    CHUNK_COLORS = 0x1001,         // ambient, emissive, diffuse, specular
+    CHUNK_COLORS = 0x1001, // ambient, emissive, diffuse, specular
     CHUNK_VALUE226 = 0x1002,
     CHUNK_OPACITY = 0x1003,
     CHUNK_SPECULARSTRENGTH = 0x1004,
@@ -25,7 +25,7 @@ enum : uint16_t {
     CHUNK_SHADER = 0x1010,
     CHUNK_OPTIONS = 0x1011,
 
-    CHUNK_MAPSOURCE = 0x1009,      // inside a map, like the next ones
+    CHUNK_MAPSOURCE = 0x1009, // inside a map, like the next ones
     CHUNK_MAPTRANSFORM = 0x100A,
     CHUNK_MAPAMOUNT = 0x100B,
     CHUNK_MAPFILE = 0x100C,
@@ -36,7 +36,7 @@ enum : uint16_t {
 struct FLOATCHUNK {
     uint16_t chunk;
     int param;
-    float usual;                   // not written
+    float usual; // not written
 };
 
 // In this order; the glossiness is always written.
@@ -50,7 +50,10 @@ constexpr FLOATCHUNK FLOATCHUNKS[] = {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_EMISSIVE, e3_PARAM_DIFFUSE, e3_PARAM_SPECULAR};
 
-template <class Value> e3_WORD WordOf(Value& value) { return reinterpret_cast<e3_WORD>(&value); }
+template<class Value> e3_WORD WordOf(Value& value)
+{
+    return reinterpret_cast<e3_WORD>(&value);
+}
 
 void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
 {
@@ -59,8 +62,14 @@ void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
     stream->CloseChunk();
 }
 
-uint32_t UsualFlags(int map) { return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0; }
-uint16_t UsualSource(int map) { return map == MAP_REFLECTION ? 0xFFFF : 0; }
+uint32_t UsualFlags(int map)
+{
+    return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0;
+}
+uint16_t UsualSource(int map)
+{
+    return map == MAP_REFLECTION ? 0xFFFF : 0;
+}
 
 bool HasUsualTransform(const MATERIALMAP& map)
 {

@@ -254,8 +254,7 @@ void e3_NODE::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
             if (CanPick(node, pick->flags)) {
                 pick->localRay = ToLocal(pick->ray, level.object);
                 pick->testNode = node;
-                pick->showHidden =
-                    node->scene && node->scene->_IsShowHidden(pick->viewport, node);
+                pick->showHidden = node->scene && node->scene->_IsShowHidden(pick->viewport, node);
                 if (node->object->HitTest(pick, level.object)) {
                     if (pick->hits && (pick->flags & e3_HIT_COLLECT))
                         AddZListItem(pick, node);
@@ -275,7 +274,10 @@ void e3_NODE::ChildsHitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
         child->HitTest(pick, matrix);
 }
 
-e3_NODE* e3_NODE::ChooseChild(bool) { return nullptr; }
+e3_NODE* e3_NODE::ChooseChild(bool)
+{
+    return nullptr;
+}
 
 void AddZListItem(e3_HITTEST* pick, e3_NODE* node)
 {

@@ -25,7 +25,7 @@ enum : uint16_t {
     CHUNK_RENDERMODE = 0x1009,
 };
 
-constexpr uint32_t WHITE = 0xFFFFFF;   // the wire colour of a record without one
+constexpr uint32_t WHITE = 0xFFFFFF; // the wire colour of a record without one
 
 void WriteLongChunk(e3_STREAM* stream, uint16_t id, uint32_t value, uint32_t unwritten)
 {
@@ -149,7 +149,7 @@ e3_NODE* e3_NODE::CopyWithoutChildren()
 
 e3_NODE* e3_NODE::Clone(uint32_t)
 {
-    std::vector<e3_PTR<e3_NODE>> copies;   // of this node and those on the way down
+    std::vector<e3_PTR<e3_NODE>> copies; // of this node and those on the way down
     WalkTree(
         this,
         [&](e3_NODE* node) {

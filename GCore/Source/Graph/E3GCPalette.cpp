@@ -5,7 +5,10 @@
 namespace
 {
 
-constexpr uint32_t Color(int r, int g, int b) { return r | g << 8 | b << 16; }
+constexpr uint32_t Color(int r, int g, int b)
+{
+    return r | g << 8 | b << 16;
+}
 
 // One part of a pure hue, 0 to 255. Hues are steps of 15 degrees from red; a part is full within 60
 // degrees of its own colour (at step center) and gone from 120 degrees on.
@@ -30,8 +33,8 @@ constexpr uint32_t Shade(int hue, int shade)
 constexpr std::array<uint32_t, 256> MakePalette()
 {
     std::array<uint32_t, 256> palette = {
-        Color(0, 0, 0),     Color(250, 0, 0),     Color(250, 250, 0),   Color(0, 250, 0),
-        Color(0, 250, 250), Color(0, 0, 250),     Color(250, 0, 250),   Color(250, 250, 250),
+        Color(0, 0, 0),       Color(250, 0, 0),     Color(250, 250, 0), Color(0, 250, 0),
+        Color(0, 250, 250),   Color(0, 0, 250),     Color(250, 0, 250), Color(250, 250, 250),
         Color(135, 135, 135), Color(203, 203, 203),
     };
     for (int i = 10; i < 250; ++i)

@@ -21,14 +21,13 @@ using Value = std::variant<uint32_t, float, double, POINT3D, POINT2D, MATRIX3D, 
 
 // The type code of each alternative of Value. The other string types share that of e3_STRING.
 constexpr e3_VALUETYPE TYPES[] = {
-    e3_VALUE_INT,     e3_VALUE_FLOAT,  e3_VALUE_DOUBLE, e3_VALUE_POINT3D, e3_VALUE_POINT2D,
-    e3_VALUE_MATRIX,  e3_VALUE_GUID,   e3_VALUE_STRING, e3_VALUE_BINARY,  e3_VALUE_OBJECT,
+    e3_VALUE_INT,    e3_VALUE_FLOAT, e3_VALUE_DOUBLE, e3_VALUE_POINT3D, e3_VALUE_POINT2D,
+    e3_VALUE_MATRIX, e3_VALUE_GUID,  e3_VALUE_STRING, e3_VALUE_BINARY,  e3_VALUE_OBJECT,
 };
 static_assert(std::size(TYPES) == std::variant_size_v<Value>);
 
 // Makes an empty value of the type; false when it can't be stored.
-template <size_t... I>
-bool MakeEmpty(Value& value, e3_VALUETYPE type, std::index_sequence<I...>)
+template<size_t... I> bool MakeEmpty(Value& value, e3_VALUETYPE type, std::index_sequence<I...>)
 {
     return ((TYPES[I] == type && (value.emplace<I>(), true)) || ...);
 }
@@ -61,7 +60,7 @@ int Copy(const Binary& stored, void* room, int size)
 }
 
 // Store a caller's value word, as E3Types.h describes it.
-template <class T> bool Put(T& stored, e3_WORD value, e3_VALUETYPE)
+template<class T> bool Put(T& stored, e3_WORD value, e3_VALUETYPE)
 {
     stored = *reinterpret_cast<const T*>(value);
     return true;
@@ -97,13 +96,16 @@ bool Put(Object& stored, e3_WORD value, e3_VALUETYPE)
 }
 
 // Hand a stored value out through the caller's value word.
-template <class T> e3_WORD Take(const T& stored, e3_WORD value, e3_VALUETYPE)
+template<class T> e3_WORD Take(const T& stored, e3_WORD value, e3_VALUETYPE)
 {
     *reinterpret_cast<T*>(value) = stored;
     return 1;
 }
 
-e3_WORD Take(uint32_t stored, e3_WORD, e3_VALUETYPE) { return stored; }
+e3_WORD Take(uint32_t stored, e3_WORD, e3_VALUETYPE)
+{
+    return stored;
+}
 
 e3_WORD Take(float stored, e3_WORD value, e3_VALUETYPE type)
 {
@@ -136,20 +138,56 @@ e3_WORD Take(const Object& stored, e3_WORD, e3_VALUETYPE)
     return reinterpret_cast<e3_WORD>(stored.get());
 }
 
-bool Equal(const MATRIX3D& a, const MATRIX3D& b) { return a.Equal(b, 1e-6f); }
-bool Equal(const e3_STRING& a, const e3_STRING& b) { return a.Compare(b) == 0; }
-bool Equal(const e3_GUID&, const e3_GUID&) { return false; }
-template <class T> bool Equal(const T& a, const T& b) { return a == b; }
+bool Equal(const MATRIX3D& a, const MATRIX3D& b)
+{
+    return a.Equal(b, 1e-6f);
+}
+bool Equal(const e3_STRING& a, const e3_STRING& b)
+{
+    return a.Compare(b) == 0;
+}
+bool Equal(const e3_GUID&, const e3_GUID&)
+{
+    return false;
+}
+template<class T> bool Equal(const T& a, const T& b)
+{
+    return a == b;
+}
 
 // The stream forms.
-void Write(uint32_t v, e3_STREAM* stream, e3_CONTEXT*) { stream->WriteLong(v); }
-void Write(float v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
-void Write(double v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
-void Write(const POINT3D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 3, 4); }
-void Write(const POINT2D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 2, 4); }
-void Write(const MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0, true); }
-void Write(const e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
-void Write(const e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
+void Write(uint32_t v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    stream->WriteLong(v);
+}
+void Write(float v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    stream->_WriteData(&v, 1, sizeof v);
+}
+void Write(double v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    stream->_WriteData(&v, 1, sizeof v);
+}
+void Write(const POINT3D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    stream->_WriteData(&v, 3, 4);
+}
+void Write(const POINT2D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    stream->_WriteData(&v, 2, 4);
+}
+void Write(const MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    v.Save(stream, 0, true);
+}
+void Write(const e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    v.Save(stream, 0);
+}
+void Write(const e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    v.Save(stream, 0);
+}
 
 void Write(const Binary& v, e3_STREAM* stream, e3_CONTEXT*)
 {
@@ -165,20 +203,44 @@ void Write(const Object& v, e3_STREAM* stream, e3_CONTEXT* context)
         stream->Put(source, context, CHUNK_OBJECT);
     } else {
         e3ASSERT("GCore/Source/E3GCParam", __LINE__, "the object can't be saved");
-        stream->NewChunk(0);   // readers skip it
+        stream->NewChunk(0); // readers skip it
         stream->CloseChunk();
     }
 }
 
 // False when the stream holds less than the value claims.
-bool Read(uint32_t& v, e3_STREAM* stream, e3_CONTEXT*) { return v = stream->ReadLong(), true; }
-bool Read(float& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 1, sizeof v); }
-bool Read(double& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 1, sizeof v); }
-bool Read(POINT3D& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 3, 4); }
-bool Read(POINT2D& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 2, 4); }
-bool Read(MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
-bool Read(e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
-bool Read(e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
+bool Read(uint32_t& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return v = stream->ReadLong(), true;
+}
+bool Read(float& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return stream->_ReadData(&v, 1, sizeof v);
+}
+bool Read(double& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return stream->_ReadData(&v, 1, sizeof v);
+}
+bool Read(POINT3D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return stream->_ReadData(&v, 3, 4);
+}
+bool Read(POINT2D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return stream->_ReadData(&v, 2, 4);
+}
+bool Read(MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return v.Load(stream);
+}
+bool Read(e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return v.Load(stream);
+}
+bool Read(e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*)
+{
+    return v.Load(stream);
+}
 
 bool Read(Binary& v, e3_STREAM* stream, e3_CONTEXT*)
 {
@@ -212,13 +274,25 @@ struct TParam {
     e3_VALUETYPE Type() const { return TYPES[value.index()]; }
 };
 
-e3_PARAM::~e3_PARAM() { e3_PARAM::Clear(); }
+e3_PARAM::~e3_PARAM()
+{
+    e3_PARAM::Clear();
+}
 
-e3_PARAM* e3_PARAM::Create() { return new (std::nothrow) e3_PARAM; }
+e3_PARAM* e3_PARAM::Create()
+{
+    return new (std::nothrow) e3_PARAM;
+}
 
-void e3_PARAM::DeleteThis() { delete this; }
+void e3_PARAM::DeleteThis()
+{
+    delete this;
+}
 
-const char* e3_PARAM::GetInterfaceName() { return "e3_param"; }
+const char* e3_PARAM::GetInterfaceName()
+{
+    return "e3_param";
+}
 
 TParam* e3_PARAM::Search(int id, e3_VALUETYPE type, bool create)
 {
@@ -244,7 +318,10 @@ TParam* e3_PARAM::Search(int id, e3_VALUETYPE type, bool create)
     return record;
 }
 
-void e3_PARAM::Delete(TParam* record) { delete record; }
+void e3_PARAM::Delete(TParam* record)
+{
+    delete record;
+}
 
 bool e3_PARAM::SetValue(int id, e3_WORD value, e3_VALUETYPE type)
 {
@@ -298,7 +375,10 @@ bool e3_PARAM::DeleteValue(int id)
     return true;
 }
 
-int e3_PARAM::GetCount() { return static_cast<int>(records.size()); }
+int e3_PARAM::GetCount()
+{
+    return static_cast<int>(records.size());
+}
 
 bool e3_PARAM::Compare(e3_PARAM* other)
 {
@@ -332,7 +412,7 @@ E3RESULT e3_PARAM::Load(e3_STREAM* stream, e3_CONTEXT* context)
         const int id = static_cast<int>(stream->ReadLong());
         const auto type = static_cast<e3_VALUETYPE>(stream->ReadWord());
         Value value;
-        if (type == e3_VALUE_FLOAT4) {   // can't be stored
+        if (type == e3_VALUE_FLOAT4) { // can't be stored
             float unused[4];
             stream->_ReadData(unused, 4, sizeof(float));
         } else if (MakeEmpty(value, type)) {

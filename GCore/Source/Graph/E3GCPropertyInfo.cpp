@@ -1,5 +1,5 @@
-// The descriptions of cameras, lights and bones for editors: which numbered parameters they have, under
-// which names, of which type and range.
+// The descriptions of cameras, lights and bones for editors: which numbered parameters they have,
+// under which names, of which type and range.
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCBone.h"
@@ -13,7 +13,7 @@ namespace
 
 struct PROPERTY {
     int id;
-    int name;                // language text
+    int name; // language text
     const char* type;
     const char* usual;
     const char* minimum = nullptr;
@@ -24,8 +24,8 @@ struct PROPERTY {
 e3_XMLNODE* Add(e3_XMLNODE* category, const PROPERTY& property)
 {
     const auto add = property.isReadOnly ? mAddParam : AddParam;
-    return add(category, property.id, property.name, property.type, property.usual, property.minimum,
-               property.maximum, nullptr);
+    return add(category, property.id, property.name, property.type, property.usual,
+               property.minimum, property.maximum, nullptr);
 }
 
 e3_XMLNODE* AddProperties(e3_XMLNODE* node)
@@ -54,9 +54,8 @@ E3RESULT CAMERA3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     Add(category, {e3_PARAM_CAMERAZOOM, 1740, "float", "1", "0.0", "1e20"});
     Add(category, {e3_PARAM_CAMERAFOV, 702, "float", "0.7853981633", "0", "1.5707"})
         ->AddChild(L"control")
-        ->SetAttribute(L"scale", L"57.29577951308");   // radians, shown as degrees
-    e3_XMLNODE* const binding =
-        Add(category, {e3_PARAM_CAMERABINDING, 1783, "int", "0", "0", "3"});
+        ->SetAttribute(L"scale", L"57.29577951308"); // radians, shown as degrees
+    e3_XMLNODE* const binding = Add(category, {e3_PARAM_CAMERABINDING, 1783, "int", "0", "0", "3"});
     for (int i = CAMERA_BINDING_MIN; i <= CAMERA_BINDING_HEIGHT; ++i) {
         e3_XMLNODE* const choice = binding->AddChild(L"Enum");
         choice->SetAttribute(L"name", Lstr(BINDINGS + i));
@@ -66,7 +65,10 @@ E3RESULT CAMERA3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     Add(category, {e3_PARAM_CAMERANEARCLIP, 3197, "float", "0", "0", "1e30"});
 
     category = AddCategory(properties, Lstr(POINTS));
-    const struct { int id, name; POINT3D point; } points[] = {
+    const struct {
+        int id, name;
+        POINT3D point;
+    } points[] = {
         {e3_PARAM_CAMERAORIGIN, 3309, origin},
         {e3_PARAM_CAMERATARGET, 3310, target},
         {e3_PARAM_CAMERAUP, 3311, up},

@@ -1,5 +1,5 @@
-// What the scene knows of the icons of lights and cameras: how a ray hits one, and the room that the
-// view keeps for them.
+// What the scene knows of the icons of lights and cameras: how a ray hits one, and the room that
+// the view keeps for them.
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCIcons.h"
 #include "Graph/E3GCLight.h"
@@ -9,6 +9,8 @@
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCHitTest.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
 
 #include <algorithm>
 
@@ -27,8 +29,17 @@ POINT3D SCENEBOX::BesideScene(const POINT3D& direction, float distance) const
     return center + direction * (0.6f * size * distance);
 }
 
-bool TSCENE3D::SpecHitTest(e3_HITTEST* pick, const MATRIX3D& matrix, const float (*vertices)[3], int,
-                           const unsigned char (*faces)[6], int faceCount)
+float TSCENE3D::CalcWidgetScaleFactor(e3_VIEWPORT* viewport, const POINT3D& point, float pixels)
+{
+    POINT3D moved = point;
+    viewport->lens->WorldToView(moved);
+    moved.x += pixels;
+    viewport->lens->ViewToWorld(moved);
+    return (moved - point).Length();
+}
+
+bool TSCENE3D::SpecHitTest(e3_HITTEST* pick, const MATRIX3D& matrix, const float (*vertices)[3],
+                           int, const unsigned char (*faces)[6], int faceCount)
 {
     bool isHit = false;
     for (int i = 0; i < faceCount; ++i) {
@@ -81,9 +92,9 @@ bool TSCENE3D::GetLightBounds(const MATRIX3D* matrix, LIGHT3D* light, BOX3D& box
                sceneBox.size * 0.25f);
         return true;
     }
-    const float part = light->type == LIGHT_POINT                                        ? 24.0f
+    const float part = light->type == LIGHT_POINT                                      ? 24.0f
                        : light->type == LIGHT_SPOT || light->type == LIGHT_DIRECTIONAL ? 12.0f
-                                                                                        : 5.0f;
+                                                                                       : 5.0f;
     SetBox(box, matrix ? matrix->PointTransform(light->position) : light->position,
            sceneBox.size / part);
     return true;

@@ -1,0 +1,180 @@
+#include "Mesh/E3GCRayGeometry.h"
+
+#include "Math/E3GCBox.h"
+#include "View/E3GCHitTest.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace
+{
+
+constexpr double NEAREST = 1e-6;     // what begins closer to the eye is not hit
+constexpr double DEGENERATE = 1e-34; // square of an area
+
+// Whether the ray comes from a side that can be hit; -d when it comes from the front.
+bool IsFacing(double towardsNormal, const TRAYTRI& triangle)
+{
+    return triangle.twosided ? towardsNormal != 0 : towardsNormal < 0;
+}
+
+} // namespace
+
+bool box_tri_test(double min, double max, double origin, double direction, double& near,
+                  double& far)
+{
+    if (direction == 0)
+        return origin >= min && origin <= max;
+    const auto [first, second] =
+        std::minmax({(min - origin) / direction, (max - origin) / direction});
+    near = std::max(near, first);
+    far = std::min(far, second);
+    return true;
+}
+
+bool BoxIntRay(const POINT3D& min, const POINT3D& max, const RAY3D& ray, _point3d& hit)
+{
+    double near = -1e20, far = 1e20;
+    for (int axis = 0; axis < 3; ++axis)
+        if (!box_tri_test(min[axis], max[axis], ray.origin[axis], ray.direction[axis], near, far))
+            return false;
+    if (near > far)
+        return false;
+    hit = ray.origin + ray.direction * near;
+    return true;
+}
+
+bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit)
+{
+    const _point3d &origin = triangle->p[0], e1 = triangle->p[1] - origin,
+                   e2 = triangle->p[2] - origin;
+    const _point3d normal = Cross(e1, e2).Normalize();
+    const double facing = Dot(normal, ray->direction);
+    if (!IsFacing(facing, *triangle))
+        return false;
+    const double distance = Dot(origin - ray->origin, normal) / facing;
+    const double a = Dot(e1, e1), b = Dot(e1, e2), c = Dot(e2, e2);
+    const double det = a * c - b * b;
+    if (distance < NEAREST || det <= DEGENERATE)
+        return false;
+
+    // The point's coordinates along the two edges.
+    const _point3d point = ray->origin + ray->direction * distance;
+    const _point3d alongU = (e1 * c - e2 * b) / det, alongV = (e2 * a - e1 * b) / det;
+    const double u = Dot(point, alongU) - Dot(origin, alongU);
+    const double v = Dot(point, alongV) - Dot(origin, alongV);
+    if (!(u > 0 && u < 1 && v > 0 && u + v < 1))
+        return false;
+    hit = point;
+    return true;
+}
+
+// Single precision where it says float: near an edge the two outcomes must change over exactly
+// where the tolerance was tuned.
+bool RayTriIntersect2(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit, float tolerance,
+                      float& distance)
+{
+    distance = 0;
+    const _point3d &origin = triangle->p[0], e1 = triangle->p[1] - origin,
+                   e2 = triangle->p[2] - origin;
+    const _point3d normal = Cross(e1, e2).Normalize();
+    const float facing = static_cast<float>(Dot(normal, ray->direction));
+    if (!IsFacing(facing, *triangle))
+        return false;
+    const float along = static_cast<float>(Dot(origin - ray->origin, normal) / facing);
+    const float a = static_cast<float>(Dot(e1, e1)), b = static_cast<float>(Dot(e1, e2));
+    const float c = static_cast<float>(Dot(e2, e2));
+    const float det = a * c - b * b;
+    if (along < NEAREST || det <= DEGENERATE)
+        return false;
+
+    _point3d point = ray->origin + ray->direction * along;
+    BOX3D box;
+    for (const _point3d& corner : triangle->p)
+        box += POINT3D(corner);
+    const POINT3D margin(tolerance, tolerance, tolerance);
+    _point3d entry;
+    if (!BoxIntRay(box.min - margin, box.max + margin, *ray, entry))
+        return false;
+
+    const auto coordinate = [&](const _point3d& axis) {
+        return static_cast<float>(Dot(point, axis) - static_cast<float>(Dot(origin, axis)));
+    };
+    const float u = coordinate((e1 * c - e2 * b) / det);
+    if (u > 0 && u < 1) {
+        const float v = coordinate((e2 * a - e1 * b) / det);
+        if (v > 0 && u + v < 1) {
+            hit = point;
+            return true;
+        }
+    }
+    PointTriangleDistance(point, POINT3D(ray->origin), triangle, hit, distance);
+    return false;
+}
+
+bool PointTriangleDistance(const _point3d& point, const POINT3D& origin, const TRAYTRI* triangle,
+                           _point3d& closest, float& distance)
+{
+    POINT3D best;
+    float least = 0;
+    for (int i = 0; i < 3; ++i) {
+        POINT3D onEdge;
+        float length;
+        if (!LineLineDistance3D(POINT3D(point), origin, POINT3D(triangle->p[i]),
+                                POINT3D(triangle->p[(i + 1) % 3]), onEdge, length))
+            return false;
+        if (i == 0 || length < least) {
+            best = onEdge;
+            least = length;
+        }
+    }
+    closest = best;
+    distance = least;
+    return true;
+}
+
+bool LineLineDistance3D(const POINT3D& p0, const POINT3D& p1, const POINT3D& q0, const POINT3D& q1,
+                        POINT3D& closest, float& distance)
+{
+    constexpr double SMALL = 1e-7;
+
+    const POINT3D u = p1 - p0, v = q1 - q0, w = p0 - q0;
+    const float a = Dot(u, u), b = Dot(u, v), c = Dot(v, v), d = Dot(u, w), e = Dot(v, w);
+    const float det = a * c - b * b;
+
+    // The places on both segments as fractions s and t; where one would lie outside, the other is
+    // found anew from the end.
+    float s = 0.5f, sRange = 1, t = 0.5f, tRange = 1;
+    if (det >= SMALL) {
+        s = b * e - c * d;
+        t = a * e - b * d;
+        sRange = tRange = det;
+        if (s < 0) {
+            s = 0;
+            t = e;
+            tRange = c;
+        } else if (s > sRange) {
+            s = sRange;
+            t = e + b;
+            tRange = c;
+        }
+    }
+    if (t < 0 || t > tRange) {
+        const float toEnd = t < 0 ? -d : b - d;
+        t = t < 0 ? 0 : tRange;
+        if (toEnd < 0) {
+            s = 0;
+        } else if (toEnd > a) {
+            s = sRange;
+        } else {
+            s = toEnd;
+            sRange = a;
+        }
+    }
+    const float onP = std::fabs(s) < SMALL ? 0 : s / sRange;
+    const float onQ = std::fabs(t) < SMALL ? 0 : t / tRange;
+    closest = q0 + v * onQ;
+    distance = (w + u * onP - v * onQ).Length();
+    return true;
+}

@@ -1,0 +1,232 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "MessageLog.h"
+#include "Streams.h"
+#include "TestScene.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+
+e3_WORD SetFloat(MATERIAL3D* material, int id, float value)
+{
+    return material->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
+}
+
+e3_WORD SetColor(MATERIAL3D* material, int id, POINT3D value)
+{
+    return material->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_POINT3D);
+}
+
+constexpr int MapParam(int map, MATERIAL_MAPPARAM part)
+{
+    return e3_PARAM_MAP + map * e3_PARAM_MAPSTEP + part;
+}
+
+class Material : public testing::Test
+{
+protected:
+    e3_PTR<MATERIAL3D> New() { return e3_PTR<MATERIAL3D>(new MATERIAL3D(nullptr)); }
+
+    void Copy(MATERIAL3D* from, MATERIAL3D* to)
+    {
+        const auto stream = NewMemoryStream();
+        stream->NewChunk(1);
+        from->Save(stream.get(), nullptr);
+        stream->CloseChunk();
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        to->Load(stream.get(), nullptr);
+        EXPECT_TRUE(stream->IsEOF() || stream->CloseChunk());
+    }
+
+    e3_PTR<MATERIAL3D> material = New();
+};
+
+} // namespace
+
+TEST_F(Material, StartsPlain)
+{
+    EXPECT_EQ(material->diffuse, POINT3D());
+    EXPECT_EQ(material->glossiness, 0.2f);
+    EXPECT_EQ(material->opacity, 1);
+    EXPECT_EQ(material->maps[MAP_DIFFUSE].flags, 0x10u);
+    EXPECT_EQ(material->maps[MAP_REFLECTION].source, 0xFFFF);
+    EXPECT_TRUE(material->IsDefault());
+    SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
+    EXPECT_FALSE(material->IsDefault());
+    char name[64];
+    material->GetDisplayNameA(name, 64);
+    EXPECT_STREQ(name, "Material #-1");
+}
+
+TEST_F(Material, KeepsAmountsInTheirRanges)
+{
+    const struct {
+        int id;
+        float value, kept;
+    } cases[] = {
+        {e3_PARAM_GLOSSINESS, 5, 2},
+        {e3_PARAM_SPECULARSTRENGTH, -1, 0},
+        {e3_PARAM_SPECULARSTRENGTH, 30, 20},
+        {e3_PARAM_REFLECTION, 30, 30},
+    };
+    for (const auto& c : cases) {
+        SetFloat(material.get(), c.id, c.value);
+        float value;
+        material->GetParam(c.id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
+        EXPECT_EQ(value, c.kept) << c.id;
+    }
+}
+
+TEST_F(Material, TellsOnlyOfRealChanges)
+{
+    MessageLog log;
+    const auto material = New();
+    log.Listen(material.get(), "m");
+    SetColor(material.get(), e3_PARAM_DIFFUSE, {});
+    EXPECT_THAT(log.Take(), ElementsAre());
+    SetColor(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
+    EXPECT_THAT(log.Take(), ElementsAre(MESSAGE{"m", e3_MSG_PROPERTIES, 0}));
+    material->SetParam(e3_PARAM_TEXTUREALPHA, 1, e3_VALUE_BOOL);
+    material->SetParam(e3_PARAM_TEXTUREALPHA, 5, e3_VALUE_BOOL);
+    EXPECT_EQ(log.Take().size(), 1u);
+    EXPECT_EQ(material->GetParam(e3_PARAM_TEXTUREALPHA, 0, e3_VALUE_BOOL), 1u);
+}
+
+TEST_F(Material, DerivesWhatPaintingReads)
+{
+    SetColor(material.get(), e3_PARAM_DIFFUSE, {2, 0.5f, -1});
+    SetColor(material.get(), e3_PARAM_SPECULAR, {1, 1, 1});
+    SetFloat(material.get(), e3_PARAM_SPECULARSTRENGTH, 0.5f);
+    SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.5f);
+    SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
+    material->Update(0);
+    EXPECT_EQ(material->diffuse, POINT3D(1, 0.5f, 0));
+    EXPECT_EQ(material->packedDiffuse, 0x007FFFu);
+    EXPECT_EQ(material->litSpecular, POINT3D(0.5f, 0.5f, 0.5f));
+    EXPECT_FLOAT_EQ(material->phong, 64);
+    EXPECT_EQ(material->alpha, 127);
+    EXPECT_TRUE(material->transparent);
+    EXPECT_NEAR(PhongToGlossiness(64), 0.5, 1e-9);
+    EXPECT_EQ(PhongToGlossiness(0), 0);
+}
+
+TEST_F(Material, PlacesTexturesByScaleOffsetAndAngle)
+{
+    const auto map = [&](POINT2D point) {
+        material->Update(0);
+        POINT2D out;
+        material->MapPoint(point, out, MAP_DIFFUSE);
+        return out;
+    };
+    SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_USCALE), 2);
+    EXPECT_EQ(map({0.5f, 0.5f}), POINT2D(1, 0.5f));
+    SetFloat(material.get(), e3_PARAM_MAP0USCALE, 1);
+    material->SetParam(MapParam(MAP_DIFFUSE, MAPPARAM_FLAGS), MAPFLAG_CENTERED, e3_VALUE_INT);
+    SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_ANGLE), std::numbers::pi_v<float> / 2);
+    EXPECT_NEAR(map({1, 0.5f}).x, 0.5, 1e-6);
+    EXPECT_NEAR(map({1, 0.5f}).y, 1, 1e-6);
+    EXPECT_EQ(SetFloat(material.get(), MapParam(26, MAPPARAM_USCALE), 7), 0u)
+        << "there is no such map";
+    EXPECT_EQ(SetFloat(material.get(), e3_PARAM_MAP + 17, 7), 1u);
+}
+
+TEST_F(Material, NamesItsTexturesInOneWay)
+{
+    const struct {
+        const wchar_t *given, *kept;
+    } cases[] = {
+        {L"file://a/b.png \t ", L"a\\b.png"},
+        {L"a/b.png", L"a\\b.png"},
+        {L"plain.png", L"plain.png"},
+        {L"", L""},
+        {L"FILE://x", L"x"},
+    };
+    for (const auto& c : cases) {
+        material->SetParam(MapParam(MAP_BUMP, MAPPARAM_FILEW), reinterpret_cast<e3_WORD>(c.given),
+                           e3_VALUE_STRINGW);
+        wchar_t name[260] = L"";
+        material->GetParam(MapParam(MAP_BUMP, MAPPARAM_FILEW), reinterpret_cast<e3_WORD>(name),
+                           e3_VALUE_STRINGW);
+        EXPECT_STREQ(name, c.kept);
+    }
+    material->SetParam(e3_PARAM_MAP1FILE, reinterpret_cast<e3_WORD>("x.png"), e3_VALUE_STRINGA);
+    char name[260];
+    material->GetParam(e3_PARAM_MAP1FILE, reinterpret_cast<e3_WORD>(name), e3_VALUE_STRINGA);
+    EXPECT_STREQ(name, "x.png");
+}
+
+TEST_F(Material, ComesBackFromAStream)
+{
+    SetColor(material.get(), e3_PARAM_AMBIENT, {0.1f, 0.2f, 0.3f});
+    SetColor(material.get(), e3_PARAM_EMISSIVE, {0.4f, 0.5f, 0.6f});
+    SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.2f);
+    SetFloat(material.get(), e3_PARAM_VALUE233, 7);
+    material->SetParam(e3_PARAM_USE233, 1, e3_VALUE_BOOL);
+    material->SetParam(e3_PARAM_SHOWHIDDEN, 1, e3_VALUE_BOOL);
+    material->maps[MAP_REFLECTION].source = 0;
+    material->maps[MAP_REFLECTION].fileName.Set(L"sky.png");
+    SetFloat(material.get(), MapParam(25, MAPPARAM_AMOUNT), 0.5f);
+    SetFloat(material.get(), MapParam(25, MAPPARAM_VOFFSET), 3);
+    material->SetNameW(L"paint");
+
+    const auto loaded = New();
+    Copy(material.get(), loaded.get());
+    EXPECT_TRUE(*loaded == *material);
+    EXPECT_EQ(loaded->name, material->name);
+    EXPECT_EQ(loaded->value233, 7);
+    EXPECT_EQ(loaded->maps[25].vOffset, 3);
+    EXPECT_TRUE(loaded->flags & e3_FLAG_ALWAYSSHOWHIDDEN);
+}
+
+// The scene's own defaults must not get into a material that is loaded.
+TEST_F(Material, LoadsItsSpecularStrengthIntoAnyScene)
+{
+    TestScene* const scene = new TestScene;
+    scene->render->materialAmount2 = 0.25f;
+    const e3_PTR<MATERIAL3D> loaded(new MATERIAL3D(scene));
+    EXPECT_EQ(loaded->specularStrength, 0.25f);
+    Copy(material.get(), loaded.get());
+    EXPECT_EQ(loaded->specularStrength, 1);
+    scene->Release();
+}
+
+TEST_F(Material, StepsAsideForTheDefaultLook)
+{
+    SetColor(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
+    material->maps[MAP_BUMP].fileName.Set(L"x.png");
+    material->Copy(nullptr);
+    material->SetDefault();
+    material->Copy(nullptr); // keeps the first backup
+    EXPECT_EQ(material->diffuse, POINT3D());
+    EXPECT_EQ(material->maps[MAP_BUMP].fileName.Length(), 0);
+    material->Restore();
+    material->Restore();
+    EXPECT_EQ(material->diffuse, POINT3D(1, 0, 0));
+    EXPECT_EQ(material->maps[MAP_BUMP].fileName.Length(), 5);
+}
+
+TEST_F(Material, TellsItsShaderOfChanges)
+{
+    class Shader : public e3_SHADER
+    {
+    public:
+        void DeleteThis() override { delete this; }
+        const char* GetInterfaceName() override { return "test_shader"; }
+        int Attach(e3_MATERIAL*, e3_WORD, e3_WORD) override { return ++attached; }
+        int attached = 0;
+    };
+    const e3_PTR<Shader> shader(new Shader);
+    material->SetShaderEx(shader.get());
+    material->SetShaderEx(shader.get());
+    material->Update(0);
+    material->Update(0x200);
+    EXPECT_EQ(shader->attached, 3);
+    material->SetShaderEx(nullptr);
+    EXPECT_EQ(material->shader, nullptr);
+}
