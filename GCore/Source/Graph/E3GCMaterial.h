@@ -46,7 +46,7 @@ enum : int {
     e3_PARAM_USE233 = 232,
     e3_PARAM_VALUE233 = 233,
 
-    // A map's parameter is e3_PARAM_MAP + map x e3_PARAM_MAPSTEP + one of MATERIAL_MAPPARAM.
+    // The parameters of the maps, see e3MapParam.
     e3_PARAM_MAP = 0x4000,
     e3_PARAM_MAPSTEP = 0x100,
     e3_PARAM_MAPEND = 0x7FFF,
@@ -70,6 +70,11 @@ enum MATERIAL_MAPPARAM : int {
     MAPPARAM_SECONDNAMEA = 15,
     MAPPARAM_SOURCE = 16,
 };
+
+constexpr int e3MapParam(int map, MATERIAL_MAPPARAM item)
+{
+    return e3_PARAM_MAP + map * e3_PARAM_MAPSTEP + static_cast<int>(item);
+}
 
 enum MATERIAL_OPTION : uint32_t {
     MATERIAL_OPTION_USE233 = 0x2,

@@ -237,7 +237,7 @@ void MATERIAL3D::ReadMap(e3_STREAM* stream, e3_CONTEXT* context)
             break;
         case CHUNK_MAPPICTURE:
             if (const auto picture = e3GetReference<TPicture>(stream, context)) {
-                SetParam(e3_PARAM_MAP + index * e3_PARAM_MAPSTEP + MAPPARAM_PICTURE,
+                SetParam(e3MapParam(index, MAPPARAM_PICTURE),
                          reinterpret_cast<e3_WORD>(picture.get()), e3_VALUE_ANY);
                 picture->CheckBitCount(picture->flags & e3_PICTURE_USEALPHA ? e3_PICTURECHECK_ALPHA
                                                                             : 0);
