@@ -83,6 +83,18 @@ protected:
         leaf->SetParam(0x7002, Word(&bytes), e3_VALUE_BINARY);
         top->CreateChild(0, nullptr, nullptr)
             ->SetParam(0x7001, Word(shared.get()), e3_VALUE_OBJECT);
+
+        const e3_PTR<CAMERA3D> camera(new CAMERA3D(scene.get()));
+        const e3_PTR<LIGHT3D> light(new LIGHT3D(scene.get()));
+        const e3_PTR<MATERIAL3D> material(new MATERIAL3D(scene.get()));
+        camera->SetTargetNode(top.get()); // a node above it, which is still open while it is read
+        light->SetTargetNode(leaf);
+        light->color = {1, 0, 0};
+        material->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_FILEA), Word("wood.png"),
+                           e3_VALUE_STRINGA);
+        leaf->SetObject(camera.get());
+        leaf->SetParam(0x7003, Word(material.get()), e3_VALUE_OBJECT);
+        top->lastChild->SetObject(light.get());
         return top;
     }
 
@@ -121,6 +133,8 @@ TEST_F(NodeStream, ComesBackFromAFileAsItWas)
     EXPECT_STREQ(text, "text");
     EXPECT_EQ(leaf->GetParam(0x7001, 0, e3_VALUE_OBJECT),
               node->lastChild->GetParam(0x7001, 0, e3_VALUE_OBJECT));
+    EXPECT_EQ(static_cast<CAMERA3D*>(leaf->object)->targetNode, node);
+    EXPECT_EQ(static_cast<LIGHT3D*>(node->lastChild->object)->targetNode, leaf);
     EXPECT_EQ(SaveTree(node), file);
     EXPECT_TRUE(context.messages.empty());
 }
@@ -169,7 +183,7 @@ TEST_F(NodeStream, SurvivesEveryDamage)
 
     // Hostile sizes, and references to every object, in every place where a field may be.
     std::vector<uint32_t> values = {0, 5, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0};
-    for (uint32_t object = 0; object < 9; ++object) {
+    for (uint32_t object = 0; object < 10; ++object) {
         values.push_back(~object);
         values.push_back(object + 1);
     }

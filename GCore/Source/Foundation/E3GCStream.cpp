@@ -21,7 +21,7 @@ constexpr int HEADER = 6;
 constexpr int COPYBLOCK = 24576;
 
 // Objects that save or load each other need stack; what a real file nests is far below this.
-constexpr int MAXNESTED = 1000;
+constexpr size_t MAXNESTED = 1000;
 
 enum : uint8_t {
     STATUS_END = 1,
@@ -470,7 +470,7 @@ void e3_STREAM::DropObjectTable()
     objects->Release();
     objects = nullptr;
     objectIndex.clear();
-    loadStates.clear();
+    known.clear();
 }
 
 int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
@@ -501,7 +501,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
             objectIndex.emplace(objects->items[i], i);
     }
 
-    if (nesting >= MAXNESTED && !objectIndex.contains(object)) {
+    if (nestedSaves >= MAXNESTED && !objectIndex.contains(object)) {
         if (operation)
             operation->Message(nullptr, L"error: Objects are nested too deeply to be saved");
         return E3_FAILED;
@@ -520,9 +520,9 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
         }
         object->AddRef();
         WriteLong(static_cast<uint32_t>(~index));
-        ++nesting;
+        ++nestedSaves;
         result = object->Save(this, operation);
-        --nesting;
+        --nestedSaves;
     } else {
         WriteLong(static_cast<uint32_t>(index + 1));
     }
@@ -542,22 +542,25 @@ e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
     const int index = value < 0 ? ~value : value - 1;
     if (!objects->IsIndexValid(index))
         return nullptr;
-    if (loadStates.size() <= static_cast<size_t>(index))
-        loadStates.resize(objects->count, LOADSTATE::NEW);
-    if (loadStates[index] == LOADSTATE::LOADING)
-        return nullptr;
+    if (known.size() <= static_cast<size_t>(index))
+        known.resize(objects->count);
     auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
     // An object that others may hold already is never loaded again: it could come to hold them, and
     // objects that hold each other never go away.
-    if (value < 0 && loadStates[index] == LOADSTATE::NEW) {
-        if (nesting >= MAXNESTED)
-            return nullptr;
-        loadStates[index] = LOADSTATE::LOADING;
-        ++nesting;
+    const bool isNew = !known[index];
+    if (value < 0 && isNew && loading.size() >= MAXNESTED)
+        return nullptr;
+    known[index] = true;
+    if (value < 0 && isNew) {
+        loading.push_back(object);
         object->Load(this, operation);
-        --nesting;
+        loading.pop_back();
     }
-    loadStates[index] = LOADSTATE::DONE;
     object->AddRef();
     return object;
+}
+
+bool e3_STREAM::IsLoading(const e3_REFSOURCE* object) const
+{
+    return std::find(loading.begin(), loading.end(), object) != loading.end();
 }

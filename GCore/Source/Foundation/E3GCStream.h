@@ -107,11 +107,12 @@ public:
     // --- References. The first Put of an object also saves the object; later ones write only its
     // place in the object table. Get finds objects in that table and never makes any: a reader first
     // hands over a table with an object of the right class at each place. It answers null for what
-    // the table doesn't hold and for an object that is still being loaded, and loads each object
-    // once. The caller gets a reference and must check the class, since a damaged file may refer to
-    // any object. Put refuses (E3_FAILED) what is nested deeper than Get would follow.
+    // the table doesn't hold, and loads each object once. The caller gets a reference and must check
+    // what it is, since a damaged file may refer to any object: E3GCPointer.h does that. Put refuses
+    // (E3_FAILED) what is nested deeper than Get would follow.
     virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
+    bool IsLoading(const e3_REFSOURCE* object) const;    // it belongs to what is being read just now
 
     // The last stream that holds a table drops the table's reference on each object in it.
     virtual int SetObjectTable(e3_COLLECTION* table);
@@ -140,8 +141,6 @@ private:
         bool cut = false;                                // it claims more than there is
     };
 
-    enum class LOADSTATE : uint8_t { NEW, LOADING, DONE };   // DONE: others may hold the object
-
     bool IsInterrupted();
     void DropObjectTable();
     bool IsReversed() const;
@@ -149,8 +148,9 @@ private:
     std::vector<CHUNK> chunks;
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex;          // places in objects, for Put
-    std::vector<LOADSTATE> loadStates;                   // of the objects, for Get
-    int nesting = 0;                                     // of objects that save or load each other
+    size_t nestedSaves = 0;
+    std::vector<bool> known;                             // objects that Get has loaded or handed out
+    std::vector<e3_REFSOURCE*> loading;                  // each one inside the one before it
     uint32_t version = 0;
     E3_STREAM_BINARY_MODE binaryMode = E3_BINARY_BIGENDIAN;
 };

@@ -408,7 +408,7 @@ E3RESULT CAMERA3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             nearClip = stream->ReadFloat();
             break;
         case CHUNK_TARGETNODE:
-            if (const auto node = e3GetReference<e3_NODE>(stream, context))
+            if (const auto node = e3GetLink<e3_NODE>(stream, context))
                 SetTargetNode(node.get());
             break;
         case CHUNK_BINDING:

@@ -288,7 +288,7 @@ E3RESULT LIGHT3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             direction.Load(stream);
             break;
         case CHUNK_TARGETNODE:
-            if (const auto node = e3GetReference<e3_NODE>(stream, context))
+            if (const auto node = e3GetLink<e3_NODE>(stream, context))
                 SetTargetNode(node.get());
             break;
         default:
