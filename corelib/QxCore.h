@@ -16,6 +16,7 @@
 #include "QxOSSpecific.h"
 #include "QxPoint.h"
 #include "QxRefcountable.h"
+#include "QxRegExp.h"
 #include "QxRoot.h"
 #include "QxScriptEngine.h"
 #include "QxSimpleArray.h"
