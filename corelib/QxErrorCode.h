@@ -1,0 +1,70 @@
+// The codes of the error table, by name. Operations answer 0 or one of these; the negative ones end
+// a script. A code's message is QxGetErrorMsg's.
+#pragma once
+
+namespace QxCore
+{
+
+enum ErrorCode : int {
+    ERR_GENERAL = 1,             // the message is the argument
+    ERR_UNDEFINED = 2,
+    ERR_CANNOTASSIGN = 3,
+    ERR_UNTERMINATEDSTRING = 4,
+    ERR_UNTERMINATEDCOMMENT = 5,
+    ERR_BADDIGIT = 6,
+    ERR_NOTSUPPORTED = 7,
+    ERR_SYNTAX = 8,
+    ERR_RESERVEDWORD = 9,
+    ERR_NOTINLOOP = 10,
+    ERR_NOLABEL = 11,
+    ERR_NOTCONSTANT = 12,
+    ERR_TOOMANYBRACES = 13,
+    ERR_NOCLOSINGBRACE = 14,
+    ERR_TRYWITHOUTCATCH = 15,
+    ERR_CATCHWITHOUTTRY = 16,
+    ERR_VARIABLEEXPECTED = 17,
+    ERR_VALUEEXPECTED = 18,
+    ERR_BADARGUMENT = 19,
+    ERR_BADARGUMENTLIST = 20,
+    ERR_NOTOBJECT = 21,
+    ERR_NOCONSTRUCTOR = 22,
+    ERR_NOVALUE = 23,
+    ERR_NOTFUNCTION = 24,
+    ERR_EXPECTED = 25,
+    ERR_WRONGCLASS = 26,
+    ERR_STACKOVERRUN = 27,
+    ERR_OUTOFMEMORY = -28,
+    ERR_EXCEPTION = -29,         // any other exception that was caught
+    ERR_BADRETURN = 30,
+    ERR_BADURI = 31,
+    ERR_CANNOTEXECUTE = 32,
+    ERR_INTERNAL = -33,
+    ERR_HALTED = -34,
+    ERR_ENGINETIMEOUT = -35,
+    ERR_NOTIMPLEMENTED = -36,
+    ERR_CONVERSION = 37,
+    ERR_PARTIALCHARACTER = 38,
+    ERR_TWODEFAULTS = 39,
+    ERR_REDECLARED = 40,
+    ERR_OUTOFRANGE = 41,
+    ERR_CATCHAFTERCATCH = 42,
+    ERR_EVALUATION = 43,
+    ERR_CANNOTCONVERT = 44,
+    ERR_INVALIDOBJECT = 45,
+    ERR_READONLY = 46,
+    ERR_TYPEMISMATCH = 47,
+    ERR_NOFILE = 48,
+    ERR_FILEEXISTS = 49,
+    ERR_NOTOPEN = 50,
+    ERR_ENDOFFILE = 51,
+    ERR_IO = 52,
+    ERR_PERMISSION = 53,
+    ERR_UNCAUGHT = 54,
+    ERR_NOMEMBER = 55,
+    ERR_CANNOTCONNECT = 56,
+    ERR_CANNOTRESOLVE = 57,
+    ERR_IOTIMEOUT = 58,
+    ERR_NORESPONSE = 59,
+};
+
+} // namespace QxCore

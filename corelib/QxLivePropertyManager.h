@@ -1,0 +1,57 @@
+// The property table of a scriptable class: names to ids and back, kinds, what a mask lists, and
+// reflection. Every class keeps one manager over its static table. The first member registered at
+// run time turns it into hashed tables, which then answer alike.
+#pragma once
+
+#include "QxLiveTypes.h"
+#include "QxLockable.h"
+#include "QxRoot.h"
+
+namespace QxCore
+{
+
+class LivePropertyManagerImpl;
+class ServiceInfo;
+class SimpleArray;
+class String;
+
+// A row; a null name ends the table. Rows may share an id (aliases) or a name (overloads, of which
+// the first that a lookup may see counts).
+struct LivePropertyInfo {
+    const char* name;
+    int id;
+    int flags;        // MemberFlag
+    const char* type; // type text (TypeInfo::parse), may be null
+};
+
+extern const LivePropertyInfo gInitialStaticProperties[]; // the empty table
+
+class LivePropertyManager : public Root, public Lockable
+{
+public:
+    LivePropertyManager();
+    explicit LivePropertyManager(const LivePropertyInfo* rows); // not copied
+    LivePropertyManager(const LivePropertyManager&) = delete;
+    LivePropertyManager& operator=(const LivePropertyManager&) = delete;
+    ~LivePropertyManager() override;
+
+    void registerProperty(const char* name, int id, int flags, const char* type);
+    void registerProperty(const LivePropertyInfo& row);
+    // Takes rows in place of the static table, or adds them all once the tables are hashed.
+    void registerProperties(const LivePropertyInfo* rows);
+
+    // 0, or 2 with id 0 and INFO_UNKNOWN.
+    virtual int getIDForName(const String& name, int& id, InfoType& type, int mask) const;
+    // 0, or 2 with an empty name.
+    virtual int getNameForID(int id, String& name, int mask) const;
+    virtual InfoType getType(int id) const;
+    virtual int enumerate(SimpleArray& ids, int mask) const; // appends; always 0
+    // A new record, which the caller releases, or null.
+    virtual ServiceInfo* getServiceInfo(int id, int mask) const;
+    bool hasOperators() const;
+
+private:
+    LivePropertyManagerImpl* impl;
+};
+
+} // namespace QxCore
