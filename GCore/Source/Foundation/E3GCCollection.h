@@ -64,8 +64,9 @@ public:
     COMPARE compare;
     e3_WORD parameter = 0;                         // the third argument of every compare
 
-private:
+protected:
     explicit e3_SORTEDCOLLECTION(COMPARE compare);
 
+private:
     bool duplicates = false;
 };
