@@ -56,14 +56,15 @@ class e3_RANGE : public e3_interface
 public:
     virtual bool ActivateRange() = 0;  // in its controller
 
-    e3_MAINRANGE* mainRange = nullptr;       // not counted, like the controller
-    e3_BASECONTROL* controller = nullptr;
+    e3_MAINRANGE* mainRange = nullptr;       // one reference: an object can outlive the clip's scene
+    e3_BASECONTROL* controller = nullptr;    // not counted
 
 protected:
     ~e3_RANGE() override;
 };
 
-// What Animate answers, as bits; 0 when nothing has changed.
+// What Animate answers, as bits; 0 when nothing has changed. They share a word with SCENE_CHANGE,
+// which the controllers of nodes answer.
 enum : uint32_t {
     e3_ANIMATED_VALUE = 0x1,
     e3_ANIMATED_LIGHT = 0x2,

@@ -29,8 +29,9 @@ public:
 protected:
     ~e3_RENDERABLE2() override;
 
-    TOBJ3D* evaluatedMesh = nullptr;   // one reference; null until the first update
-    bool isCurrent = false;            // false: UpdateMesh must run before the mesh is used
+    // One reference; null until the first update. While cacheflags lack e3_CACHE_EVALUATEDMESH,
+    // UpdateMesh must run before the mesh is used.
+    TOBJ3D* evaluatedMesh = nullptr;
 };
 
 class e3_MODIFIER : public e3_RENDERABLE2

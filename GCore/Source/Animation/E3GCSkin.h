@@ -68,7 +68,7 @@ public:
     virtual bool AddVertexWeight(uint32_t vertex, e3_NODE* bone, float weight);
     virtual bool Fix();
     virtual e3_COLLECTION* GetBonesList();             // with a reference for the caller, or null
-    virtual bool SetSkinnedObjectRestMatrix(const MATRIX3D* matrix);
+    virtual bool SetSkinnedObjectRestMatrix(const MATRIX3D& matrix);
     virtual bool GetSkinnedObjectRestMatrix(MATRIX3D* out);
     virtual void NormalizeWeights();                   // to a sum of 1 for each vertex
     virtual bool IsInfluencing(e3_NODE* bone);
