@@ -1,6 +1,6 @@
-// Animation clips and the controllers of animated properties. A scene has main ranges, its clips. An
-// object has one controller for each animated property, and a controller has one range with keys for
-// each clip in which the property moves. One of its ranges is active: that one is evaluated.
+// Animation clips and the controllers of animated properties. A scene has main ranges, its clips.
+// An object has one controller for each animated property, and a controller has one range with keys
+// for each clip in which the property moves. One of its ranges is active: that one is evaluated.
 #pragma once
 
 #include "Foundation/E3GCString.h"
@@ -56,7 +56,7 @@ class e3_RANGE : public e3_interface
 public:
     virtual bool ActivateRange() = 0;  // in its controller
 
-    e3_MAINRANGE* mainRange = nullptr;       // one reference: an object can outlive the clip's scene
+    e3_MAINRANGE* mainRange = nullptr;       // one reference: an object can outlive its scene
     e3_BASECONTROL* controller = nullptr;    // not counted
 
 protected:
@@ -77,8 +77,8 @@ constexpr uint32_t e3_ANIMATE_CLIPTIME = 0x2;
 class e3_BASECONTROL : public e3_REFSOURCE
 {
 public:
-    // Null means the scene's default clip, which is made when there is none. The first range becomes
-    // the active one.
+    // Null means the scene's default clip, which is made when there is none. The first range
+    // becomes the active one.
     virtual e3_RANGE* AddRange(e3_MAINRANGE* mainRange);
     virtual e3_RANGE* GetRange(e3_MAINRANGE* mainRange);
     virtual bool DelRange(e3_RANGE* range);
@@ -98,7 +98,7 @@ public:
     virtual bool Optimize(uint32_t tracks);          // drops keys that say nothing new
 
     e3_SCENE* scene = nullptr;                       // not counted
-    e3_COLLECTION* ranges = nullptr;                 // e3_RANGE*, a reference each; null while empty
+    e3_COLLECTION* ranges = nullptr;                 // e3_RANGE*, a reference each; null if empty
     e3_RANGE* activeRange = nullptr;                 // one of them, or null
     uint32_t attachments = 0;                        // objects that it animates
 
@@ -112,8 +112,8 @@ enum KEYTYPE : int {
     KEYTYPE_SCALE = 3,
 };
 
-// Bits of e3_CONTROL::Transform. Without ALLKEYS it works at the given time, and the others set a key
-// there even where the parts change nothing.
+// Bits of e3_CONTROL::Transform. Without ALLKEYS it works at the given time, and the others set a
+// key there even where the parts change nothing.
 enum TRANSFORMMODE : uint32_t {
     TRANSFORMMODE_ALLKEYS = 0x1,
     TRANSFORMMODE_POSITION = 0x100,
@@ -128,7 +128,8 @@ constexpr uint32_t e3_CONTROL_PIVOTCHILDREN = 0x10;
 class e3_CONTROL : public e3_BASECONTROL
 {
 public:
-    virtual void SetPivotPoint(const POINT3D* point) = 0;   // about which it turns, in the node's space
+    // About which the node turns and scales, in its own space.
+    virtual void SetPivotPoint(const POINT3D* point) = 0;
     virtual void GetPivotPoint(POINT3D* point) = 0;
 
     // The node's matrix while there are no keys; null: none.
@@ -142,12 +143,15 @@ public:
     virtual int GetKeysCount(KEYTYPE type, e3_RANGE* range) = 0;
     virtual e3_KEY* GetKey(KEYTYPE type, int index, e3_RANGE* range) = 0;
     virtual bool DeleteKey(KEYTYPE type, int index, e3_RANGE* range) = 0;
-    virtual bool Transform(float time, const AFFINEPARTS& parts, uint32_t mode, e3_RANGE* range) = 0;
+    virtual bool Transform(float time, const AFFINEPARTS& parts, uint32_t mode,
+                           e3_RANGE* range) = 0;
     virtual bool SetTrackFlags(KEYTYPE type, uint32_t flags, e3_RANGE* range) = 0;
     virtual uint32_t GetTrackFlags(KEYTYPE type, e3_RANGE* range) = 0;
 
-    // The matrix of the node's own object, and the one that its children inherit. Either may be null.
-    virtual bool GetTransform(float time, MATRIX3D* own, MATRIX3D* forChildren, e3_RANGE* range) = 0;
+    // The matrix of the node's own object, and the one that its children inherit. Either may be
+    // null.
+    virtual bool GetTransform(float time, MATRIX3D* own, MATRIX3D* forChildren,
+                              e3_RANGE* range) = 0;
     virtual void SetFlags(uint32_t newFlags) = 0;
     virtual uint32_t GetFlags() = 0;
     virtual void Flip(e3_NODE* node) = 0;                   // exchanges Y and Z

@@ -17,7 +17,8 @@ struct e3_SCALEKEY : e3_KEY {
     virtual bool GetScale(POINT3D* out) = 0;
 };
 
-// How a rotation key holds its rotation. Angles and axes add up from key to key; the others are whole.
+// How a rotation key holds its rotation. Angles and axes add up from key to key, the others
+// are whole.
 enum ROTATIONKEY : int {
     ROTATIONKEY_ANGLEAXIS = 0,
     ROTATIONKEY_QUATERNION = 1,

@@ -1,5 +1,5 @@
-// Modifiers: payload objects that compute a mesh from other objects and stand in for it when the node
-// is drawn, picked, measured or converted.
+// Modifiers: payload objects that compute a mesh from other objects and stand in for it when the
+// node is drawn, picked, measured or converted.
 #pragma once
 
 #include "Graph/E3GCObject.h"

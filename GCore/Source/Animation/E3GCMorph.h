@@ -1,5 +1,5 @@
-// The morph controller, which moves the points of a mesh from one target shape to the next. The class
-// name is "e3_controlmorph".
+// The morph controller, which moves the points of a mesh from one target shape to the next. The
+// class name is "e3_controlmorph".
 #pragma once
 
 #include "Animation/E3GCControl.h"
@@ -36,7 +36,7 @@ public:
     virtual int GetKeysCount(e3_RANGE* range) = 0;
     virtual e3_KEY* GetKey(int index, e3_RANGE* range) = 0;
     virtual bool DeleteKey(int index, e3_RANGE* range) = 0;
-    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active range,
+    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active one,
     virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;               // like this one
     virtual void Flip() = 0;
 };

@@ -46,7 +46,7 @@ public:
     virtual int GetKeysCount(e3_RANGE* range) = 0;
     virtual e3_KEY* GetKey(int index, e3_RANGE* range) = 0;
     virtual bool DeleteKey(int index, e3_RANGE* range) = 0;
-    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active range,
+    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active one,
     virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;               // like this one
     virtual bool SetThreshold(float newThreshold) = 0;
     virtual float GetThreshold() = 0;

@@ -1,5 +1,5 @@
-// The subdivision surface: a smooth mesh made from a coarse one by a number of Catmull-Clark passes.
-// The class name is "e3_subd".
+// The subdivision surface: a smooth mesh made from a coarse one by a number of Catmull-Clark
+// passes. The class name is "e3_subd".
 #pragma once
 
 #include "Animation/E3GCModifier.h"

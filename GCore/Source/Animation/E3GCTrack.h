@@ -57,8 +57,8 @@ public:
     void FlushCache();                             // after keys have changed
     void GetInfo(e3_STREAM* stream);
 
-    // Applies the value at a time: to the matrices (the second may be null), or to the object. False
-    // when nothing has changed.
+    // Applies the value at a time: to the matrices (the second may be null), or to the object.
+    // False when nothing has changed.
     bool SetPos(e3_GENERIC* object, MATRIX3D* first, MATRIX3D* second, float time);
     bool GetParamValue(float time, POINT3D* out);  // single numbers are in x
     void MorphBlend(e3_OBJECT* object, float time);
@@ -73,7 +73,8 @@ protected:
     ~TTrack() override;
 };
 
-int TTrack__Compare(void* item, void* key, e3_WORD parameter);   // 1: key is a float*, else an e3_KEY*
+// With parameter 1 the key is a float*, a time; else an e3_KEY*.
+int TTrack__Compare(void* item, void* key, e3_WORD parameter);
 void TTrack__FreeItem(void* key);
 
 // Tension, continuity and bias of those keys that have any, behind the keys of a track.
