@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <numeric>
+#include <sys/resource.h>
 
 #include "ErrorLog.h"
 #include "Streams.h"
@@ -38,14 +40,14 @@ TEST(Stream, ReadsBackElementsOfAnySize)
 {
     for (const auto mode : {E3_BINARY_BIGENDIAN, E3_BINARY_LITTLEENDIAN})
         for (const int size : {1, 2, 3, 4, 8, 48}) {
-            std::vector<uint8_t> data(size * 1000), back(data.size());
+            std::vector<uint8_t> data(size * 1000 + 1), back(data.size());
             std::iota(data.begin(), data.end(), 0);
             const auto stream = NewMemoryStream();
             stream->SetBinaryMode(mode);
-            EXPECT_TRUE(stream->_WriteData(data.data(), 1000, size));
-            EXPECT_EQ(Bytes(stream.get())[0], mode == E3_BINARY_BIGENDIAN ? size - 1 : 0);
+            EXPECT_TRUE(stream->_WriteData(data.data() + 1, 1000, size)) << "from any address";
+            EXPECT_EQ(Bytes(stream.get())[0], mode == E3_BINARY_BIGENDIAN ? size : 1);
             stream->Seek(0, e3_SEEK_START);
-            EXPECT_TRUE(stream->_ReadData(back.data(), 1000, size));
+            EXPECT_TRUE(stream->_ReadData(back.data() + 1, 1000, size));
             EXPECT_EQ(back, data) << size << " bytes, mode " << mode;
         }
 }
@@ -78,6 +80,44 @@ TEST(Stream, ReadersSkipWhatTheyDoNotKnow)
     EXPECT_TRUE(stream->CloseChunk());
     EXPECT_TRUE(stream->IsEOF());
     EXPECT_FALSE(stream->CloseChunk());
+}
+
+// Wherever the damage is, what follows the chunk around it is still read.
+TEST(Stream, ReadsOnBehindAChunkWithADamagedPart)
+{
+    for (const int payload : {0, 4})
+        for (const int tail : {0, 3}) {
+            const auto stream = NewMemoryStream();
+            stream->NewChunk(1);
+            stream->NewChunk(2);
+            stream->NewChunk(3);
+            stream->Write("abcd", payload);
+            stream->CloseChunk();
+            stream->Write("xyz", tail); // too little for another chunk
+            stream->CloseChunk();
+            stream->NewChunk(4);
+            stream->WriteLong(5);
+            stream->CloseChunk();
+            stream->CloseChunk();
+            if (!tail) {
+                stream->Seek(6 + 6 + 2, e3_SEEK_START);
+                stream->WriteLong(5);
+            }
+            stream->Seek(0, e3_SEEK_START);
+
+            uint32_t value = 0;
+            stream->OpenChunk(nullptr);
+            while (stream->CanReadChunk()) {
+                if (stream->OpenChunk(nullptr) == 4)
+                    value = stream->ReadLong();
+                while (stream->CanReadChunk()) {
+                    stream->OpenChunk(nullptr);
+                    stream->CloseChunk();
+                }
+                stream->CloseChunk();
+            }
+            EXPECT_EQ(value, 5u) << payload << " bytes and " << tail;
+        }
 }
 
 // Nothing in a file may hold a reader in a loop or lead it outside the chunk.
@@ -254,6 +294,46 @@ TEST(FileStream, TellsWhenTheDiskIsFull)
     file->Flush();
     EXPECT_NE(file->GetStatus(), 0);
     EXPECT_THAT(log.texts, testing::Contains(HasSubstr("Disk Overflow")));
+}
+
+// The sizes of chunks are completed where the disk still has room, and that must not hide the loss.
+TEST(FileStream, RemembersThatSomethingIsLost)
+{
+    const TempFolder folder;
+    const ErrorLog log;
+    const auto file = OpenFile(folder.WideFile(L"a"), E3_STREAM_WRITE);
+    rlimit previous;
+    getrlimit(RLIMIT_FSIZE, &previous);
+    const rlimit small{1 << 20, previous.rlim_max};
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    file->NewChunk(1);
+    const std::vector<char> data(1 << 19, 'x');
+    for (int i = 0; i < 6; ++i)
+        file->Write(data.data(), static_cast<int>(data.size()));
+    file->CloseChunk();
+    file->Flush();
+    setrlimit(RLIMIT_FSIZE, &previous);
+    signal(SIGXFSZ, handler);
+    EXPECT_NE(file->GetStatus(), 0);
+    EXPECT_EQ(log.texts.size(), 1u) << "and tells it once";
+}
+
+TEST(FileStream, TellsOnlyWholeNames)
+{
+    const TempFolder folder;
+    const auto file = OpenFile(folder.WideFile(L"name"), E3_STREAM_WRITE);
+    wchar_t wide[E3_MAXPATH];
+    char narrow[E3_MAXPATH];
+    EXPECT_TRUE(file->GetFileNameW(wide, E3_MAXPATH));
+    EXPECT_EQ(wide, folder.WideFile(L"name"));
+    EXPECT_TRUE(file->GetFileNameA(narrow, E3_MAXPATH));
+    EXPECT_EQ(narrow, folder.File("name"));
+    EXPECT_FALSE(file->GetFileNameW(wide, 8)) << "a cut name is the name of another file";
+    EXPECT_STREQ(wide, L"");
+    EXPECT_FALSE(file->GetFileNameA(narrow, 8));
+    EXPECT_STREQ(narrow, "");
+    EXPECT_FALSE(NewMemoryStream()->GetFileNameW(wide, E3_MAXPATH));
 }
 
 TEST(FileCopy, IsTrueOnlyWhenEverythingArrived)

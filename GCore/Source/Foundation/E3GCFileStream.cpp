@@ -20,7 +20,7 @@ namespace
 
 constexpr int MAXFILE = std::numeric_limits<int>::max();
 constexpr size_t READWINDOW = 64 * 1024;
-constexpr size_t WRITEWINDOW = 1024 * 1024;
+constexpr int64_t WRITEWINDOW = 1024 * 1024;
 constexpr int PROGRESSSTEP = 65536;
 
 enum : uint8_t {
@@ -146,20 +146,28 @@ void E3_FILESTREAM::Error(const char* text)
             name.GetBuffer() ? name.GetBuffer() : L"");
 }
 
+void E3_FILESTREAM::Overflow()
+{
+    lost = true;
+    changed = false;
+    window.clear();
+    e3Error("Disk Overflow");
+}
+
 bool E3_FILESTREAM::FlushWindow()
 {
-    if (!changed)
-        return true;
-    changed = false;
-    const size_t written = MoveAll(window.size(), [&](size_t done) {
-        return pwrite(file, window.data() + done, window.size() - done, windowStart + off_t(done));
-    });
-    if (written == window.size())
-        return true;
-    window.clear();
-    status = STATUS_SHORT;
-    e3Error("Disk Overflow");
-    return false;
+    if (changed) {
+        const size_t written = MoveAll(window.size(), [&](size_t done) {
+            return pwrite(file, window.data() + done, window.size() - done,
+                          windowStart + off_t(done));
+        });
+        changed = false;
+        if (written != window.size())
+            Overflow();
+    }
+    if (lost)
+        status = STATUS_SHORT;
+    return !lost;
 }
 
 // Puts the part of the file that begins at the position into the window.
@@ -214,27 +222,29 @@ int E3_FILESTREAM::Write(const void* buffer, int count)
         status = STATUS_READONLY;
         return 0;
     }
-    if (count > MAXFILE - position) {
-        status = STATUS_SHORT;
-        e3Error("Disk Overflow");
-        return 0;
-    }
-    int64_t offset = int64_t(position) - windowStart;
-    const int64_t size = window.size();
-    if (offset < 0 || offset > size || (offset == size && size >= int64_t(WRITEWINDOW))) {
-        if (!FlushWindow())
-            return 0;
-        window.clear();
-        windowStart = position;
-        offset = 0;
-    }
+    if (count > MAXFILE - position)
+        Overflow();
     const auto* bytes = static_cast<const unsigned char*>(buffer);
-    const size_t inside = std::min<size_t>(count, window.size() - offset);
-    std::copy(bytes, bytes + inside, window.begin() + offset);
-    window.insert(window.end(), bytes + inside, bytes + count);
-    changed = true;
-    position += count;
-    return count;
+    int left = count;
+    while (left > 0) {
+        int64_t offset = int64_t(position) - windowStart;
+        if (lost || offset < 0 || offset > int64_t(window.size()) || offset >= WRITEWINDOW) {
+            if (!FlushWindow())
+                break;
+            window.clear();
+            windowStart = position;
+            offset = 0;
+        }
+        const int part = static_cast<int>(std::min<int64_t>(left, WRITEWINDOW - offset));
+        const int inside = static_cast<int>(std::min<int64_t>(part, window.size() - offset));
+        std::copy(bytes, bytes + inside, window.begin() + offset);
+        window.insert(window.end(), bytes + inside, bytes + part);
+        changed = true;
+        position += part;
+        bytes += part;
+        left -= part;
+    }
+    return count - left;
 }
 
 int E3_FILESTREAM::Seek(int offset, seek_modes seekMode)

@@ -53,7 +53,7 @@ public:
     int GetPos() override;
     int GetSize() override;                      // -1 for a file that int can't measure
     bool Truncate() override;
-    int Flush() override;                        // 0; the status tells whether it worked
+    int Flush() override;                        // 0; the status tells whether all writes worked
     int Read(void* buffer, int count) override;
     int Write(const void* buffer, int count) override;
     void _CLOSEFILE() override;
@@ -68,6 +68,7 @@ protected:
     ~E3_FILESTREAM() override;
 
 private:
+    void Overflow();
     bool FlushWindow();
     bool LoadWindow();
 
@@ -78,5 +79,6 @@ private:
     int windowStart = 0;
     std::vector<unsigned char> window;
     bool changed = false;                        // the window holds what the disk doesn't
+    bool lost = false;                           // some of it will never be on the disk
     int progress = 0;                            // bytes read since the last report
 };

@@ -12,6 +12,7 @@ namespace
 
 constexpr uint32_t FIRSTBLOCK = 65400;
 constexpr int GROWTH = 65536;
+constexpr int MAXSIZE = std::numeric_limits<int>::max();
 
 bool IsBreak(unsigned char c)
 {
@@ -24,7 +25,7 @@ E3_MEMSTREAM::E3_MEMSTREAM(void* memoryHandle)
     : handle(memoryHandle), data(static_cast<unsigned char*>(e3_MEM_Lock(memoryHandle)))
 {
     if (data) {
-        size = capacity = static_cast<int>(e3_MEM_Size(handle));
+        size = capacity = static_cast<int>(std::min<uint32_t>(e3_MEM_Size(handle), MAXSIZE));
     } else {
         status = 1;
         e3Error("Invalid global memory HANDLE");
@@ -104,7 +105,7 @@ void* E3_MEMSTREAM::GetMemoryBase()
 bool E3_MEMSTREAM::Resize(int bytes)
 {
     const int64_t wanted = int64_t(bytes) / GROWTH * GROWTH + GROWTH;
-    void* const moved = handle && wanted <= std::numeric_limits<int>::max()
+    void* const moved = handle && wanted <= MAXSIZE
                             ? e3_MEM_Resize(handle, static_cast<uint32_t>(wanted))
                             : nullptr;
     if (!moved) {
@@ -145,7 +146,7 @@ int E3_MEMSTREAM::Write(const void* buffer, int count)
     if (end > std::max(capacity, size)) {
         // Each time half as much again, so that long data isn't copied for every 64 KiB.
         const int64_t wanted = std::max(end, std::min<int64_t>(capacity + capacity / 2, 1 << 30));
-        if (end > std::numeric_limits<int>::max() - GROWTH ||
+        if (end > MAXSIZE - GROWTH ||
             !Resize(static_cast<int>(capacity > GROWTH * 16 ? wanted : end))) {
             status = 1;
             return 0;

@@ -27,20 +27,35 @@ enum : uint8_t {
     STATUS_END = 1,
 };
 
-template<typename Word> void FlipWords(void* buffer, int count)
+// Every array in the engine's files passes through these loops. Newer processors reverse many elements
+// at once, several times as fast, so the loops are compiled for them too and chosen at run time.
+#ifdef __x86_64__
+#define FOR_EACH_PROCESSOR __attribute__((target_clones("avx2", "ssse3", "default")))
+#else
+#define FOR_EACH_PROCESSOR
+#endif
+
+// Elements may lie at any address.
+using WORD2 = uint16_t __attribute__((aligned(1)));
+using WORD4 = uint32_t __attribute__((aligned(1)));
+using WORD8 = uint64_t __attribute__((aligned(1)));
+
+FOR_EACH_PROCESSOR void FlipWords(WORD2* words, int count)
 {
-    auto* bytes = static_cast<unsigned char*>(buffer);
-    for (int i = 0; i < count; ++i, bytes += sizeof(Word)) {
-        Word word;
-        memcpy(&word, bytes, sizeof word);
-        if constexpr (sizeof word == 2)
-            word = __builtin_bswap16(word);
-        else if constexpr (sizeof word == 4)
-            word = __builtin_bswap32(word);
-        else
-            word = __builtin_bswap64(word);
-        memcpy(bytes, &word, sizeof word);
-    }
+    for (int i = 0; i < count; ++i)
+        words[i] = __builtin_bswap16(words[i]);
+}
+
+FOR_EACH_PROCESSOR void FlipWords(WORD4* words, int count)
+{
+    for (int i = 0; i < count; ++i)
+        words[i] = __builtin_bswap32(words[i]);
+}
+
+FOR_EACH_PROCESSOR void FlipWords(WORD8* words, int count)
+{
+    for (int i = 0; i < count; ++i)
+        words[i] = __builtin_bswap64(words[i]);
 }
 
 bool IsBreak(char c)
@@ -56,13 +71,13 @@ bool e3_FlipBytes(void* buffer, int count, int elementSize)
         return false;
     switch (elementSize) {
     case 2:
-        FlipWords<uint16_t>(buffer, count);
+        FlipWords(static_cast<WORD2*>(buffer), count);
         break;
     case 4:
-        FlipWords<uint32_t>(buffer, count);
+        FlipWords(static_cast<WORD4*>(buffer), count);
         break;
     case 8:
-        FlipWords<uint64_t>(buffer, count);
+        FlipWords(static_cast<WORD8*>(buffer), count);
         break;
     default:
         for (auto* bytes = static_cast<unsigned char*>(buffer); count > 0; --count) {
@@ -309,12 +324,18 @@ const wchar_t* e3_STREAM::_GetFileName()
 
 bool e3_STREAM::GetFileNameW(wchar_t* buffer, int max)
 {
-    return _GetFileName() && strcpynW(buffer, _GetFileName(), max);
+    const std::wstring name = _GetFileName() ? _GetFileName() : L"";
+    const bool fits = name.size() < static_cast<size_t>(std::max(max, 0));
+    strcpynW(buffer, fits ? name.c_str() : L"", max);
+    return fits && !name.empty();
 }
 
 bool e3_STREAM::GetFileNameA(char* buffer, int max)
 {
-    return _GetFileName() && WtoAex(_GetFileName(), buffer, max);
+    const std::string name = e3Narrow(_GetFileName());
+    const bool fits = name.size() < static_cast<size_t>(std::max(max, 0));
+    strcpynA(buffer, fits ? name.c_str() : "", max);
+    return fits && !name.empty();
 }
 
 E3RESULT e3_STREAM::GetFileTime(long& time)
@@ -383,12 +404,14 @@ int e3_STREAM::OpenChunk(int* payloadSize)
     const uint32_t size = ReadLong();
     const int64_t payload = chunk.start + HEADER;
     if (size < HEADER || payload > limit) {
-        // Nothing after this can be trusted: the status ends all loops over chunks here.
+        // Nobody knows where this one ends. So there is nothing to read in it, as the status tells,
+        // and closing it leaves out the rest of the chunk around it.
         if (context)
             context->Message(nullptr, L"Invalid CHUNK");
         status = STATUS_END;
         chunk.id = 0;
-        chunk.end = std::min(payload, limit);
+        chunk.end = limit;
+        chunk.broken = true;
     } else {
         chunk.end = chunk.start + int64_t(size);
         chunk.cut = chunk.end > limit;
@@ -418,14 +441,11 @@ bool e3_STREAM::CloseChunk()
         Seek(chunk.start + 2, e3_SEEK_START);
         WriteLong(static_cast<uint32_t>(position - chunk.start));
         Seek(position, e3_SEEK_START);
-    } else if (position != chunk.end) {
-        if (position > chunk.end && api)
+    } else if (position != chunk.end || chunk.broken) {
+        if (position > chunk.end && !chunk.broken && api)
             api->Message(L"Invalid chunk usage. ID: 0x%x, size:%d", chunk.id,
                          static_cast<int>(chunk.end - chunk.start));
-        // A broken header keeps its status until the chunk around it ends.
-        const uint8_t broken = chunk.id ? 0 : status;
         Seek(static_cast<int>(chunk.end), e3_SEEK_START);
-        status |= broken;
     }
     chunks.pop_back();
     return true;
@@ -436,8 +456,9 @@ int e3_STREAM::GetCurrentChunkSize()
     if (chunks.empty())
         return -1;
     const CHUNK& chunk = chunks.back();
-    return chunk.writing ? -HEADER
-                         : static_cast<int>(std::max<int64_t>(chunk.end - chunk.start - HEADER, 0));
+    return chunk.writing  ? -HEADER
+           : chunk.broken ? 0
+                          : static_cast<int>(chunk.end - chunk.start - HEADER);
 }
 
 int e3_STREAM::GetCurrentChunkID()

@@ -84,7 +84,7 @@ public:
     virtual int CopyTo(e3_STREAM* target, int from, int count);   // below 0: all; the bytes copied
     virtual int ReadLnW(wchar_t* buffer, int max);       // not supported: -1
     virtual bool WriteLnW(const wchar_t* text);          // 16-bit characters
-    virtual bool GetFileNameA(char* buffer, int max);
+    virtual bool GetFileNameA(char* buffer, int max);   // false for a name that doesn't fit, too
     virtual bool GetFileNameW(wchar_t* buffer, int max);
     virtual int PrintW(const wchar_t* format, ...);      // 4-byte characters
     virtual int PrintA(const char* format, ...);
@@ -139,6 +139,7 @@ private:
         int start;
         int64_t end;                                     // of a chunk that is read
         bool cut = false;                                // it claims more than there is
+        bool broken = false;                             // its header makes no sense
     };
 
     bool IsInterrupted();
