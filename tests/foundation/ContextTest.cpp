@@ -52,6 +52,13 @@ TEST(Context, StartsAndEndsWithTheOutermostOperation)
     EXPECT_EQ(context.ends, 1);
     context.Enter();
     EXPECT_EQ(context.interruptFlags, 0u) << "a new operation starts afresh";
+
+    context.Restore(); // in the middle of an operation, whose end is still to come
+    context.Leave();
+    context.Interrupt(e3_INTERRUPT_STOP);
+    context.Enter();
+    EXPECT_EQ(context.interruptFlags, 0u);
+    EXPECT_TRUE(context.CanInterrupt());
 }
 
 TEST(Context, TakesAnErrorCodeFromAModule)

@@ -83,6 +83,8 @@ TEST(String, ComparesTheOtherTextAgainstItself)
     EXPECT_LT(String(L"b").Compare(L"a"), 0);
     EXPECT_EQ(String(L"").Compare(String(L"")), 0);
     EXPECT_EQ(String(L"").Compare(L""), -1);
+    EXPECT_EQ(String(L"a").Compare(L""), -1);
+    EXPECT_EQ(String(L"a").Compare(nullptr), 0);
     EXPECT_EQ(String(L"a").Compare(String(L"")), 1);
     EXPECT_EQ(String(L"ABC").CompareNoCase(String(L"abc")), 0);
     EXPECT_EQ(my_wcsncasecmp(L"ab", L"AB", 5), 0);
@@ -108,6 +110,8 @@ TEST(String, IsCutToTheCallersBufferAndTerminated)
     EXPECT_STREQ(wide, L"abc");
     String(L"abcdef").Get(narrow, 4);
     EXPECT_STREQ(narrow, "abc");
+    EXPECT_EQ(WtoAex(L"a\u20ACb", narrow, 4), 4);
+    EXPECT_STREQ(narrow, "a") << "no part of a letter stays";
     EXPECT_EQ(strcpynW(wide, L"x", 0), nullptr);
     EXPECT_STREQ(wide, L"abc");
     strcpynW(wide, L"xyz", 1);

@@ -161,7 +161,7 @@ bool E3_CONTEXT::Enter()
 
 bool E3_CONTEXT::Leave()
 {
-    if (--depth == 0)
+    if (depth > 0 && --depth == 0) // Restore may have come in between
         _END();
     return true;
 }

@@ -310,7 +310,7 @@ bool e3DeleteFile(const wchar_t* name)
     return name && !remove(e3Narrow(name).c_str());
 }
 
-bool e3GetTempFileName(const wchar_t*, const wchar_t*, wchar_t*)
+bool e3GetTempFileName(const wchar_t*, const wchar_t*, int, wchar_t*)
 {
     return false;
 }

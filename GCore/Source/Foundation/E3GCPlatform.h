@@ -72,7 +72,7 @@ bool e3IsFolderExist(const wchar_t* name);    // not known here: true
 bool e3DeleteFile(const wchar_t* name);
 
 // Not available here: these answer false and write nothing.
-bool e3GetTempFileName(const wchar_t* folder, const wchar_t* prefix, wchar_t* out);
+bool e3GetTempFileName(const wchar_t* folder, const wchar_t* pattern, int unique, wchar_t* out);
 bool e3GetTempPath(int size, wchar_t* out);
 bool e3GetFileTime(const wchar_t* name, long& time);
 bool e3GetShortPathName(const wchar_t* name, char* out, int size);

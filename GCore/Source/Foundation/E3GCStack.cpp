@@ -13,7 +13,7 @@ namespace
 
 bool Refuse(int line, const char* comment)
 {
-    e3ASSERT("GCore/Source/E3GCStack", line, comment);
+    e3ASSERT("E3GCStack.cpp", line, comment);
     return false;
 }
 

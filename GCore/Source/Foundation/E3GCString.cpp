@@ -95,7 +95,7 @@ int e3_STRING::Compare(const e3_STRING& other) const
 
 int e3_STRING::Compare(const wchar_t* other) const
 {
-    return text.empty() ? -1 : other && *other ? e3wcscmp(other, text.c_str()) : 1;
+    return text.empty() ? -1 : other ? e3wcscmp(other, text.c_str()) : 0;
 }
 
 int e3_STRING::CompareNoCase(const e3_STRING& other) const
@@ -115,11 +115,9 @@ int e3_STRING::Get(wchar_t* buffer, int max) const
 
 int e3_STRING::Get(char* buffer, int max) const
 {
-    if (!buffer || max <= 0)
-        return 0;
-    *buffer = 0;
-    WtoAex(GetBuffer(), buffer, max);
-    return static_cast<int>(strlen(buffer));
+    if (buffer && max > 0)
+        *buffer = 0;
+    return WtoAex(GetBuffer(), buffer, max);
 }
 
 wchar_t* e3_STRING::NewStr() const
@@ -276,8 +274,8 @@ wchar_t* strcatW(wchar_t* result, const wchar_t* source)
 
 void AllTrim(char* text)
 {
-    const std::string all = text;
-    const size_t begin = std::min(all.find_first_not_of(" \t"), all.size());
-    const std::string inner = all.substr(begin, all.find_last_not_of(" \t") + 1 - begin);
-    strcpy(text, begin == all.size() ? "" : inner.c_str());
+    std::string all = text;
+    all.erase(all.find_last_not_of(" \t") + 1);
+    all.erase(0, all.find_first_not_of(" \t"));
+    strcpy(text, all.c_str());
 }

@@ -31,16 +31,16 @@ public:
 
     bool operator==(const e3_STRING& other) const = default;
 
-    // 0 means equal. The sign is that of the other text against this one; an empty text answers -1,
-    // and 1 is the answer to an empty other one. Two empty strings are equal, but an empty string
-    // never equals a plain text.
+    // 0 means equal. The sign is that of the other text against this one, except that an empty string
+    // answers -1 and an empty other one 1. Two empty strings are equal.
     int Compare(const e3_STRING& other) const;
+    // The same with a plain text, which an empty string never equals. No text at all equals any other.
     int Compare(const wchar_t* other) const;
     int CompareNoCase(const e3_STRING& other) const;
 
-    // At most max - 1 characters and a terminator; answers the length.
-    int Get(wchar_t* buffer, int max) const;
-    int Get(char* buffer, int max) const;
+    // At most max - 1 characters and a terminator. Both answer 0 when empty.
+    int Get(wchar_t* buffer, int max) const;   // else the length of the copy
+    int Get(char* buffer, int max) const;      // else max
     wchar_t* NewStr() const;       // for delete[]; null when empty
 
     int ToInt(bool* bad) const;

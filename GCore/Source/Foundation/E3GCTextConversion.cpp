@@ -117,7 +117,17 @@ bool AtoWex(const char* source, wchar_t* result, int max)
 
 int WtoAex(const wchar_t* source, char* result, int max)
 {
-    return source && strcpynA(result, e3Narrow(source).c_str(), max) ? max : 0;
+    if (!source || !result || max <= 0)
+        return 0;
+    std::string text = e3Narrow(source);
+    if (text.size() >= static_cast<size_t>(max)) {
+        size_t end = max - 1;
+        while (end && (text[end] & 0xC0) == 0x80) // inside a UTF-8 character
+            --end;
+        text.resize(end);
+    }
+    strcpy(result, text.c_str());
+    return max;
 }
 
 int QueryAtoWBufSize(const char* text)
