@@ -110,6 +110,7 @@ bool e3_REFSOURCE::Notify(uint32_t message, e3_WORD parameter)
     if (!listeners)
         return false;
     std::vector<e3_REFTARGET*> told;
+    told.reserve(listeners->count);
     for (int i = 0; i < listeners->count; ++i) {
         told.push_back(static_cast<e3_REFTARGET*>(listeners->items[i]));
         told.back()->AddRef();
