@@ -45,8 +45,18 @@ TEST(Language, ReadsItsTexts)
 
 TEST(Language, ReadsWideFiles)
 {
-    const Language language(Utf16(u"$ comment\r\n10 = \"caf\u00E9 \u20AC $APP_NAME$\"\r\n"));
-    EXPECT_STREQ(Lstr(10), L"caf\u00E9 \u20AC Viewer");
+    const Language language(Utf16(u"$ comment\r\n10 = \"caf\u00E9 \u20AC $APP_NAME$ 5$\"\r\n"));
+    EXPECT_STREQ(Lstr(10), L"caf\u00E9 \u20AC Viewer 5$");
+}
+
+TEST(Language, DropsDollarsOnlyBesideTheApplicationsName)
+{
+    const Language plain("10 = \"5$\"");
+    EXPECT_STREQ(Lstr(10), L"5$");
+    const wchar_t* const held = Lstr(10);
+    const Language named("10 = \"$APP_NAME$ 5$\"");
+    EXPECT_STREQ(Lstr(10), L"Viewer 5");
+    EXPECT_STREQ(held, L"5$") << "texts stay until the engine stops";
 }
 
 TEST(Language, KeepsWhatComesBeforeAMistake)

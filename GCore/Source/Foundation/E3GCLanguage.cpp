@@ -76,12 +76,23 @@ bool IsDigit(wchar_t c)
     return c >= '0' && c <= '9';
 }
 
-// Puts the application's name in place of $APP_NAME$.
-void SetAppName(std::wstring& text)
+// The text with the application's name in place of $APP_NAME$. Files that aren't UTF-16 and
+// have such a token lose every other $.
+std::wstring WithAppName(const std::wstring& text, bool isWideFile)
 {
     const std::wstring token = L"$APP_NAME$";
-    for (size_t at = 0; (at = text.find(token, at)) != std::wstring::npos; at += g_app_name.size())
-        text.replace(at, token.size(), g_app_name);
+    if (text.find(token) == std::wstring::npos)
+        return text;
+    std::wstring named;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text.compare(i, token.size(), token) == 0) {
+            named += g_app_name;
+            i += token.size() - 1;
+        } else if (text[i] != '$' || isWideFile) {
+            named += text[i];
+        }
+    }
+    return named;
 }
 
 } // namespace
@@ -99,12 +110,9 @@ e3_LANG::e3_LANG(e3_STREAM* stream, e3_PLUGIN* plugin)
         for (size_t i = 2; i + 1 < bytes.size(); i += 2)
             text += static_cast<wchar_t>(static_cast<unsigned char>(bytes[i]) |
                                          static_cast<unsigned char>(bytes[i + 1]) << 8);
-        SetAppName(text);
-        Parse(text, L";$", plugin);
+        Parse(WithAppName(text, true), L";$", plugin);
     } else {
-        std::wstring text = e3Wide(bytes.c_str());
-        SetAppName(text);
-        Parse(text, L";#", plugin);
+        Parse(WithAppName(e3Wide(bytes.c_str()), false), L";#", plugin);
     }
 }
 
@@ -182,7 +190,7 @@ bool InitLangEx(const wchar_t* path, void* module)
 {
     e3_LANG* const lang = InitLang(path, module);
     if (lang) {
-        delete g_active_language;
+        lang->previous.reset(g_active_language);
         g_active_language = lang;
     }
     return lang;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 
 class e3_PLUGIN;
@@ -15,6 +16,9 @@ struct e3_LANG {
 
     const wchar_t* Get(int id, const wchar_t* missing) const;
     bool IsLoaded() const { return !texts.empty(); }
+
+    // The one whose place it has taken. Somebody may still hold texts of that.
+    std::unique_ptr<e3_LANG> previous;
 
 private:
     void Parse(const std::wstring& text, const wchar_t* comments, e3_PLUGIN* plugin);
