@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "GCore.h"
+#include "RunningEngine.h"
 #include "TempFolder.h"
 
 TEST(FileIterator, ListsAFolder)
@@ -83,4 +84,30 @@ TEST(Path, LeadsFromOneFolderToAnother)
     EXPECT_FALSE(
         e3GetAbsoluteName(std::wstring(200, 'a').c_str(), std::wstring(200, 'b').c_str(), out));
     EXPECT_STREQ(out, L"");
+}
+
+TEST(Path, MayBeginWithAFolderOfTheEngine)
+{
+    const TempFolder plugins;
+    plugins.Write("a.txt", "x");
+    const RunningEngine engine(plugins.path);
+    const std::wstring folder = plugins.path.wstring() + L'/';
+    const struct {
+        const wchar_t* name;
+        bool isExpanded;
+        std::wstring path;
+    } cases[] = {
+        {L"($PLUGINS)a.txt", true, folder + L"a.txt"},
+        {L"($plugins)\\a.txt", true, folder + L"a.txt"},
+        {L"($APP)a.txt", true, L"a.txt"}, // it has no folder of its own here
+        {L"($CDROM)a.txt", false, L""},
+        {L"/a.txt", false, L"/a.txt"},
+    };
+    for (const auto& c : cases) {
+        wchar_t out[E3_MAXPATH] = L"#";
+        EXPECT_EQ(GetFolder(c.name, out), c.isExpanded) << e3Narrow(c.name);
+        EXPECT_EQ(out, c.path);
+    }
+    EXPECT_TRUE(e3_PTR<e3_STREAM>(
+        e3_STREAM::CreateW(nullptr, L"($PLUGINS)a.txt", E3_STREAM_FILE | E3_STREAM_READ)));
 }

@@ -20,6 +20,27 @@ e3_PTR<e3_STREAM> OpenFile(const std::wstring& name, uint32_t mode)
     return e3_PTR<e3_STREAM>(e3_STREAM::CreateW(nullptr, name.c_str(), E3_STREAM_FILE | mode));
 }
 
+// An object that keeps one byte.
+class Keeper : public e3_REFSOURCE
+{
+public:
+    explicit Keeper(uint8_t value) : value(value) {}
+
+    const char* GetInterfaceName() override { return "test_keeper"; }
+    void DeleteThis() override { delete this; }
+    int Count() const { return refcount; }
+
+    E3RESULT Save(e3_STREAM* stream, e3_CONTEXT*) override { return stream->Write(&value, 1); }
+    E3RESULT Load(e3_STREAM* stream, e3_CONTEXT*) override
+    {
+        ++loads;
+        return stream->Read(&value, 1);
+    }
+
+    uint8_t value;
+    int loads = 0;
+};
+
 } // namespace
 
 TEST(Stream, StoresNumbersInTheOrderOfItsMode)
@@ -164,6 +185,63 @@ TEST(Stream, StopsWhenItsContextIsInterrupted)
     context.Interrupt(e3_INTERRUPT_CANCEL);
     EXPECT_FALSE(stream->CanReadChunk());
     EXPECT_FALSE(stream->CloseChunk());
+}
+
+TEST(Stream, StoresAnObjectOnceAndThenItsPlace)
+{
+    const e3_PTR<Keeper> a(new Keeper(7)), b(new Keeper(8));
+    const auto stream = NewMemoryStream();
+    EXPECT_EQ(stream->Get(nullptr), nullptr) << "there is no table yet";
+    for (Keeper* object : {a.get(), b.get(), a.get()})
+        stream->Put(object, nullptr, 0);
+    EXPECT_THAT(Bytes(stream.get()),
+                ElementsAre(0xFF, 0xFF, 0xFF, 0xFF, 7, 0xFF, 0xFF, 0xFF, 0xFE, 8, 0, 0, 0, 1));
+
+    a->value = 0;
+    stream->Seek(0, e3_SEEK_START);
+    for (Keeper* object : {a.get(), b.get(), a.get()})
+        EXPECT_EQ(e3_PTR<e3_REFSOURCE>(stream->Get(nullptr)).get(), object);
+    EXPECT_EQ(a->value, 7);
+    EXPECT_EQ(a->loads, 1);
+    EXPECT_EQ(stream->Get(nullptr), nullptr) << "nothing is left";
+
+    TestContext stopped;
+    stopped.Interrupt(e3_INTERRUPT_STOP);
+    EXPECT_EQ(stream->Put(b.get(), &stopped, 1), -1);
+    EXPECT_EQ(stream->GetSize(), 14);
+}
+
+TEST(Stream, HoldsItsObjectsUntilTheLastUserOfTheTable)
+{
+    const e3_PTR<Keeper> object(new Keeper(7));
+    auto writer = NewMemoryStream(), reader = NewMemoryStream();
+    writer->Put(object.get(), nullptr, 0);
+    reader->SetObjectTable(writer->GetObjectTable());
+    EXPECT_EQ(object->Count(), 2);
+    writer.reset();
+    EXPECT_EQ(object->Count(), 2);
+    reader.reset();
+    EXPECT_EQ(object->Count(), 1);
+}
+
+TEST(Stream, WritesLinesThatItReads)
+{
+    const auto stream = NewMemoryStream();
+    stream->WriteLnA("a");
+    stream->PrintA("%d%s", 1, "b");
+    stream->WriteLnA("");
+    EXPECT_THAT(Bytes(stream.get()), ElementsAre('a', 10, 13, '1', 'b', 10, 13));
+    stream->Seek(0, e3_SEEK_START);
+    char line[20];
+    for (const char* expected : {"a", "1b"}) {
+        stream->ReadLn(line, 20);
+        EXPECT_STREQ(line, expected);
+    }
+
+    const auto wide = NewMemoryStream();
+    wide->WriteLnW(L"\u20AC");
+    EXPECT_EQ(wide->PrintW(L"%s", L"x"), 1);
+    EXPECT_THAT(Bytes(wide.get()), ElementsAre(0x20, 0xAC, 0, 13, 0, 10, 0, 0, 0, 'x'));
 }
 
 TEST(Stream, ReadsLinesWithAnyEnds)
