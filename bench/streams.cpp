@@ -1,6 +1,6 @@
-// Arrays of floats through a memory stream in both stored byte orders, beside a plain copy of the same
-// bytes. The stream should reach at least half the speed of the copy. One of the orders is always the
-// processor's own; the other reverses every element.
+// Arrays of floats through a memory stream in both stored byte orders, beside a plain copy of the
+// same bytes. The stream should reach at least half the speed of the copy. One of the orders is
+// always the processor's own; the other reverses every element.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

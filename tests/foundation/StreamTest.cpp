@@ -172,7 +172,7 @@ TEST(Stream, EndsAtDamagedSizes)
 
 TEST(Stream, StopsWhenItsContextIsInterrupted)
 {
-    TestContext context;   // outlives the stream
+    TestContext context; // outlives the stream
     const auto stream = NewMemoryStream();
     stream->NewChunk(1);
     stream->WriteLong(7);
@@ -395,6 +395,24 @@ TEST(FileStream, RemembersThatSomethingIsLost)
     signal(SIGXFSZ, handler);
     EXPECT_NE(file->GetStatus(), 0);
     EXPECT_EQ(log.texts.size(), 1u) << "and tells it once";
+}
+
+// Positions are ints, and must not wrap.
+TEST(FileStream, EndsBeforeTwoGigabytes)
+{
+    const TempFolder folder;
+    const ErrorLog log;
+    folder.Write("a", "");
+    std::filesystem::resize_file(folder.path / "a", 3'000'000'000);
+    const auto file = OpenFile(folder.WideFile(L"a"), E3_STREAM_READ);
+    EXPECT_EQ(file->GetSize(), -1);
+    constexpr int last = std::numeric_limits<int>::max();
+    EXPECT_EQ(file->Seek(last - 2, e3_SEEK_START), last - 2);
+    char buffer[10];
+    EXPECT_EQ(file->Read(buffer, 10), 2);
+    EXPECT_EQ(file->GetPos(), last);
+    EXPECT_NE(file->GetStatus(), 0);
+    EXPECT_EQ(file->Seek(1, e3_SEEK_CURRENT), -1);
 }
 
 TEST(FileStream, TellsOnlyWholeNames)

@@ -46,7 +46,7 @@ private:
     bool Grow();
 };
 
-// Kept in the order of a compare function, which answers below 0 when the item comes before the key.
+// Kept in the order of a compare function, which answers below 0 for an item in front of the key.
 class e3_SORTEDCOLLECTION : public e3_COLLECTION
 {
 public:

@@ -188,15 +188,16 @@ int E3_FILESTREAM::Read(void* buffer, int count)
     if (count <= 0)
         return 0;
     auto* out = static_cast<unsigned char*>(buffer);
+    const int most = std::min(count, MAXFILE - position);
     int read = 0;
-    while (!status && file >= 0 && read < count) {
+    while (!status && file >= 0 && read < most) {
         const int64_t offset = int64_t(position) - windowStart;
         if (offset < 0 || offset >= int64_t(window.size())) {
             if (!LoadWindow())
                 break;
             continue;
         }
-        const int part = static_cast<int>(std::min<int64_t>(count - read, window.size() - offset));
+        const int part = static_cast<int>(std::min<int64_t>(most - read, window.size() - offset));
         memcpy(out + read, window.data() + offset, part);
         read += part;
         position += part;

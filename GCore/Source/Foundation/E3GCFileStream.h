@@ -1,4 +1,4 @@
-// The two kinds of streams: over a block of memory and over a file. e3_STREAM::CreateW opens either.
+// The two kinds of streams: over a block of memory and over a file. e3_STREAM::CreateW opens both.
 #pragma once
 
 #include "Foundation/E3GCStream.h"

@@ -47,9 +47,9 @@ const wchar_t* LstrEx(int id, const wchar_t* missing);
 const wchar_t* _Lstr(int id, e3_LANG* lang);            // null: the engine's own
 const wchar_t* _LstrEx(int id, e3_LANG* lang, const wchar_t* missing);
 
-// Formats a text into 256 characters. Anybody can edit the language file, so a text serves as a format
-// only while its conversions are those that its callers give arguments for (a table in the source
-// file has them); otherwise it is shown as it stands. 0 without such a text.
+// Formats a text into 256 characters. Anybody can edit the language file, so a text serves as a
+// format only while its conversions are those that its callers give arguments for (a table in the
+// source file has them); otherwise it is shown as it stands. 0 without such a text.
 int Lsprintf(wchar_t* buffer, int id, ...);
 
 void e3FormatSize(int bytes, wchar_t* out);             // "1 500 KB", rounded up

@@ -1,6 +1,6 @@
 // Files, folders, file names, modules and the clock. The separator is "/". Texts that go into a
-// caller's buffer fit E3_MAXPATH characters: a name that doesn't fit is an error, never cut, since a
-// cut name is the name of another file.
+// caller's buffer fit E3_MAXPATH characters: a name that doesn't fit is an error, never cut, since
+// a cut name is the name of another file.
 #pragma once
 
 #include <cstdint>

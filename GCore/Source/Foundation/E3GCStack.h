@@ -1,4 +1,4 @@
-// Two small containers: a last-in-first-out store of plain bytes, and a list of key and value texts.
+// Two small containers: a last-in-first-out store of plain bytes, and a list of keys and values.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
@@ -14,7 +14,7 @@ public:
 
     // Records must be plain bytes, and leave with the size they came with.
     virtual bool Push(const void* data, int size);
-    virtual bool Pop(void* data, int size);   // false, and nothing written, when it holds fewer bytes
+    virtual bool Pop(void* data, int size);   // false, and nothing written, when it holds less
     virtual bool IsEmpty();
     virtual int GetSize();
 
@@ -40,7 +40,7 @@ public:
     // True for a new key; a known one, in any letter case, gets the new value.
     virtual bool SetInfoA(const char* key, const char* value);
     virtual bool SetInfoW(const wchar_t* key, const wchar_t* value);
-    virtual bool _SetInfo(const wchar_t* key, const wchar_t* value, int position);   // below 0: last
+    virtual bool _SetInfo(const wchar_t* key, const wchar_t* value, int position);   // -1: last
 
     e3_COLLECTION* entries = nullptr;         // e3_INFO; null before the first one
 

@@ -27,8 +27,9 @@ enum : uint8_t {
     STATUS_END = 1,
 };
 
-// Every array in the engine's files passes through these loops. Newer processors reverse many elements
-// at once, several times as fast, so the loops are compiled for them too and chosen at run time.
+// Every array in the engine's files passes through these loops. Newer processors reverse many
+// elements at once, several times as fast, so the loops are compiled for them too and chosen at run
+// time.
 #ifdef __x86_64__
 #define FOR_EACH_PROCESSOR __attribute__((target_clones("avx2", "ssse3", "default")))
 #else

@@ -1,7 +1,7 @@
-// Binary streams, and the chunk format in which every engine object is stored. This is the one place
-// that knows the stored byte order: most significant byte first in mode 0, least significant first in
-// mode 1, whatever the processor. So everybody writes words, longs, floats and element arrays here,
-// and never a struct.
+// Binary streams, and the chunk format in which every engine object is stored. This is the one
+// place that knows the stored byte order: most significant byte first in mode 0, least significant
+// first in mode 1, whatever the processor. So everybody writes words, longs, floats and element
+// arrays here, and never a struct.
 //
 // A chunk is a 16-bit id, a 32-bit size that counts these 6 bytes too, and its content: values and
 // further chunks. Readers look at each id, read what they know and skip the rest:
@@ -11,7 +11,7 @@
 //         stream->CloseChunk();
 //     }
 //
-// Sizes in a file are not trusted: no chunk reaches beyond the one around it or the end of the data.
+// Sizes in a file are not trusted: no chunk reaches beyond the one around it or the end of data.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
@@ -47,8 +47,8 @@ enum E3_STREAM_MODE : uint32_t {
 class e3_STREAM : public e3_EXTENSION
 {
 public:
-    // Null when there is nothing to open. A memory stream's name is the memory handle to work on, or
-    // null for a new block. The first argument is not used.
+    // Null when there is nothing to open. A memory stream's name is the memory handle to work on,
+    // or null for a new block. The first argument is not used.
     static e3_STREAM* CreateW(void*, const wchar_t* name, uint32_t mode);
 
     // Over the caller's bytes, which must outlive the stream; it can't grow.
@@ -105,14 +105,14 @@ public:
     virtual bool SetContext(e3_CONTEXT* newContext);     // takes over one reference
 
     // --- References. The first Put of an object also saves the object; later ones write only its
-    // place in the object table. Get finds objects in that table and never makes any: a reader first
-    // hands over a table with an object of the right class at each place. It answers null for what
-    // the table doesn't hold, and loads each object once. The caller gets a reference and must check
-    // what it is, since a damaged file may refer to any object: E3GCPointer.h does that. Put refuses
-    // (E3_FAILED) what is nested deeper than Get would follow.
+    // place in the object table. Get finds objects in that table and never makes any: a reader
+    // first hands over a table with an object of the right class at each place. It answers null for
+    // what the table doesn't hold, and loads each object once. The caller gets a reference and must
+    // check what it is, since a damaged file may refer to any object: E3GCPointer.h does that. Put
+    // refuses (E3_FAILED) what is nested deeper than Get would follow.
     virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
-    bool IsLoading(const e3_REFSOURCE* object) const;    // it belongs to what is being read just now
+    bool IsLoading(const e3_REFSOURCE* object) const;    // it is a part of what is read just now
 
     // The last stream that holds a table drops the table's reference on each object in it.
     virtual int SetObjectTable(e3_COLLECTION* table);
@@ -150,7 +150,7 @@ private:
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex;          // places in objects, for Put
     size_t nestedSaves = 0;
-    std::vector<bool> known;                             // objects that Get has loaded or handed out
+    std::vector<bool> known;                             // what Get has loaded or handed out
     std::vector<e3_REFSOURCE*> loading;                  // each one inside the one before it
     uint32_t version = 0;
     E3_STREAM_BINARY_MODE binaryMode = E3_BINARY_BIGENDIAN;

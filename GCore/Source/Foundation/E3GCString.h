@@ -1,8 +1,8 @@
-// Engine texts: e3_STRING for names and file names, conversions between wide and multibyte text, and
-// the one formatter that every engine message goes through. Wide texts have 4-byte characters.
+// Engine texts: e3_STRING for names and file names, conversions between wide and multibyte text,
+// and the one formatter that every engine message goes through. Wide texts have 4-byte characters.
 //
-// Multibyte text is read in the current locale; what the locale refuses counts as UTF-8, and what is
-// not UTF-8 either is taken byte by byte. So file names survive in the "C" locale too.
+// Multibyte text is read in the current locale; what the locale refuses counts as UTF-8, and what
+// is not UTF-8 either is taken byte by byte. So file names survive in the "C" locale too.
 #pragma once
 
 #include <cstdarg>
@@ -31,10 +31,10 @@ public:
 
     bool operator==(const e3_STRING& other) const = default;
 
-    // 0 means equal. The sign is that of the other text against this one, except that an empty string
-    // answers -1 and an empty other one 1. Two empty strings are equal.
+    // 0 means equal. The sign is that of the other text against this one, except that an empty
+    // string answers -1 and an empty other one 1. Two empty strings are equal.
     int Compare(const e3_STRING& other) const;
-    // The same with a plain text, which an empty string never equals. No text at all equals any other.
+    // The same with a plain text, which an empty string never equals; null equals all others.
     int Compare(const wchar_t* other) const;
     int CompareNoCase(const e3_STRING& other) const;
 
