@@ -57,6 +57,16 @@ TEST(Stream, StoresNumbersInTheOrderOfItsMode)
     EXPECT_THAT(write(E3_BINARY_LITTLEENDIAN), ElementsAre(0x01, 0x10, 10, 0, 0, 0, 5, 0, 0, 0));
 }
 
+TEST(Stream, ReversesElementsInPlace)
+{
+    char text[] = "abcdef";
+    EXPECT_TRUE(e3_FlipBytes(text, 2, 3));
+    EXPECT_STREQ(text, "cbafed");
+    EXPECT_TRUE(e3_FlipBytes(text, -1, 3));
+    EXPECT_STREQ(text, "cbafed");
+    EXPECT_FALSE(e3_FlipBytes(nullptr, 1, 2));
+}
+
 TEST(Stream, ReadsBackElementsOfAnySize)
 {
     for (const auto mode : {E3_BINARY_BIGENDIAN, E3_BINARY_LITTLEENDIAN})

@@ -29,7 +29,7 @@ enum : uint8_t {
 
 // Every array in the engine's files passes through these loops. Newer processors reverse many
 // elements at once, several times as fast, so the loops are compiled for them too and chosen at run
-// time.
+// time. Both arrays may be the same one ("ivdep" tells the compiler that this does no harm).
 #ifdef __x86_64__
 #define FOR_EACH_PROCESSOR __attribute__((target_clones("avx2", "ssse3", "default")))
 #else
@@ -41,22 +41,44 @@ using WORD2 = uint16_t __attribute__((aligned(1)));
 using WORD4 = uint32_t __attribute__((aligned(1)));
 using WORD8 = uint64_t __attribute__((aligned(1)));
 
-FOR_EACH_PROCESSOR void FlipWords(WORD2* words, int count)
+FOR_EACH_PROCESSOR void FlipWords(const WORD2* from, WORD2* to, int count)
 {
+#pragma GCC ivdep
+#pragma GCC unroll 4
     for (int i = 0; i < count; ++i)
-        words[i] = __builtin_bswap16(words[i]);
+        to[i] = __builtin_bswap16(from[i]);
 }
 
-FOR_EACH_PROCESSOR void FlipWords(WORD4* words, int count)
+FOR_EACH_PROCESSOR void FlipWords(const WORD4* from, WORD4* to, int count)
 {
+#pragma GCC ivdep
+#pragma GCC unroll 4
     for (int i = 0; i < count; ++i)
-        words[i] = __builtin_bswap32(words[i]);
+        to[i] = __builtin_bswap32(from[i]);
 }
 
-FOR_EACH_PROCESSOR void FlipWords(WORD8* words, int count)
+FOR_EACH_PROCESSOR void FlipWords(const WORD8* from, WORD8* to, int count)
 {
+#pragma GCC ivdep
+#pragma GCC unroll 4
     for (int i = 0; i < count; ++i)
-        words[i] = __builtin_bswap64(words[i]);
+        to[i] = __builtin_bswap64(from[i]);
+}
+
+void Flip(const void* from, void* to, int count, int elementSize)
+{
+    switch (elementSize) {
+    case 2:
+        return FlipWords(static_cast<const WORD2*>(from), static_cast<WORD2*>(to), count);
+    case 4:
+        return FlipWords(static_cast<const WORD4*>(from), static_cast<WORD4*>(to), count);
+    case 8:
+        return FlipWords(static_cast<const WORD8*>(from), static_cast<WORD8*>(to), count);
+    }
+    auto* bytes = static_cast<unsigned char*>(to);
+    memmove(bytes, from, size_t(count) * elementSize);
+    for (; count > 0; --count, bytes += elementSize)
+        std::reverse(bytes, bytes + elementSize);
 }
 
 bool IsBreak(char c)
@@ -70,22 +92,8 @@ bool e3_FlipBytes(void* buffer, int count, int elementSize)
 {
     if (!buffer)
         return false;
-    switch (elementSize) {
-    case 2:
-        FlipWords(static_cast<WORD2*>(buffer), count);
-        break;
-    case 4:
-        FlipWords(static_cast<WORD4*>(buffer), count);
-        break;
-    case 8:
-        FlipWords(static_cast<WORD8*>(buffer), count);
-        break;
-    default:
-        for (auto* bytes = static_cast<unsigned char*>(buffer); count > 0; --count) {
-            std::reverse(bytes, bytes + elementSize);
-            bytes += elementSize;
-        }
-    }
+    if (count > 0 && elementSize > 1)
+        Flip(buffer, buffer, count, elementSize);
     return true;
 }
 
@@ -209,8 +217,7 @@ bool e3_STREAM::_WriteData(const void* buffer, int count, int elementSize)
     const auto* source = static_cast<const unsigned char*>(buffer);
     while (count > 0) {
         const int elements = std::min(count, perBlock), bytes = elements * elementSize;
-        memcpy(scratch, source, bytes);
-        e3_FlipBytes(scratch, elements, elementSize);
+        Flip(source, scratch, elements, elementSize);
         if (Write(scratch, bytes) != bytes)
             return false;
         source += bytes;
