@@ -378,13 +378,6 @@ double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, 
 
 // --- Points and vectors
 
-void MATRIX3D::v_Transform(const _point3d& v, _point3d& out) const
-{
-    out.x = v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0];
-    out.y = v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1];
-    out.z = v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2];
-}
-
 void MATRIX3D::TransformPoints(POINT3D* points, int n) const
 {
     TransformPoints(points, points, n);
@@ -417,24 +410,12 @@ matrix3d::matrix3d(const MATRIX3D& src)
         m[i / 4][i % 4] = static_cast<float>(src.m[i / 4][i % 4]);
 }
 
-void matrix3d::p_Transform(const POINT3D& p, POINT3D& out) const
+// The copy and the promise that nothing overlaps let the compiler work on several points at once.
+void matrix3d::TransformPoints(const POINT3D* __restrict src, POINT3D* __restrict dst, int n) const
 {
-    out.x = p.x * m[0][0] + p.y * m[1][0] + p.z * m[2][0] + m[3][0];
-    out.y = p.x * m[0][1] + p.y * m[1][1] + p.z * m[2][1] + m[3][1];
-    out.z = p.x * m[0][2] + p.y * m[1][2] + p.z * m[2][2] + m[3][2];
-}
-
-void matrix3d::v_Transform(const POINT3D& v, POINT3D& out) const
-{
-    out.x = v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0];
-    out.y = v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1];
-    out.z = v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2];
-}
-
-void matrix3d::TransformPoints(const POINT3D* src, POINT3D* dst, int n) const
-{
+    const matrix3d matrix = *this;
     for (int i = 0; i < n; ++i)
-        p_Transform(src[i], dst[i]);
+        matrix.p_Transform(src[i], dst[i]);
 }
 
 // --- Streams

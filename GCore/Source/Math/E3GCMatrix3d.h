@@ -63,24 +63,23 @@ public:
     MATRIX3D& Invert();
     void Invert(const MATRIX3D& src);
 
-    void SetMul(const MATRIX3D& a, const MATRIX3D& b);           // a x b; neither may be this matrix
-    void SetM1(const MATRIX3D& a, const MATRIX3D& b);            // a x inverse(b)
-    void SetM2(const MATRIX3D& a, const MATRIX3D& b);            // inverse(b) x a
-    void SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b);   // b x inverse(a): b relative to a
+    void SetMul(const MATRIX3D& a, const MATRIX3D& b);          // a x b; neither may be this matrix
+    void SetM1(const MATRIX3D& a, const MATRIX3D& b);           // a x inverse(b)
+    void SetM2(const MATRIX3D& a, const MATRIX3D& b);           // inverse(b) x a
+    void SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b);  // b x inverse(a): b relative to a
 
-    bool Equal(const MATRIX3D& b, double eps) const;             // eps = 0: exactly
-    bool IsIdentity(double eps) const;                           // eps = 0: within 1e-20
+    bool Equal(const MATRIX3D& b, double eps) const;            // eps = 0: exactly
+    bool IsIdentity(double eps) const;                          // eps = 0: within 1e-20
     double Det() const;
 
-    // Points with the translation, vectors without. Float points are computed in double. In the
-    // forms with an output, it must not be the input object.
+    // Points with the translation, vectors without. Float points are computed in double.
     constexpr POINT3D PointTransform(const POINT3D& p) const;
     constexpr _point3d PointTransform(const _point3d& p) const;
     constexpr POINT3D VectorTransform(const POINT3D& v) const;
     void p_Transform(const POINT3D& in, POINT3D& out) const { out = PointTransform(in); }
     void p_Transform(const _point3d& in, _point3d& out) const { out = PointTransform(in); }
     void v_Transform(const POINT3D& in, POINT3D& out) const { out = VectorTransform(in); }
-    void v_Transform(const _point3d& in, _point3d& out) const;
+    constexpr void v_Transform(const _point3d& in, _point3d& out) const;
     void TransformPoints(POINT3D* points, int n) const;
     void TransformPoints(_point3d* points, int n) const;
     void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const;   // src may be dst
@@ -130,8 +129,20 @@ public:
 
     explicit matrix3d(const MATRIX3D& src);
 
-    void p_Transform(const POINT3D& in, POINT3D& out) const;   // out must not be in
-    void v_Transform(const POINT3D& in, POINT3D& out) const;
+    void p_Transform(const POINT3D& p, POINT3D& out) const
+    {
+        out = {p.x * m[0][0] + p.y * m[1][0] + p.z * m[2][0] + m[3][0],
+               p.x * m[0][1] + p.y * m[1][1] + p.z * m[2][1] + m[3][1],
+               p.x * m[0][2] + p.y * m[1][2] + p.z * m[2][2] + m[3][2]};
+    }
+
+    void v_Transform(const POINT3D& v, POINT3D& out) const
+    {
+        out = {v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0],
+               v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1],
+               v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2]};
+    }
+
     void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const;   // must not overlap
 };
 
@@ -141,8 +152,8 @@ void MT_MF2(const MATRIX3D* a, const MATRIX3D* b, MATRIX3D* out);
 
 double det2x2(double a, double b, double c, double d);
 // The columns are a, b and c.
-double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1, double c2,
-              double c3);
+double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1,
+              double c2, double c3);
 
 constexpr _point3d MATRIX3D::PointTransform(const _point3d& p) const
 {
@@ -156,9 +167,16 @@ constexpr POINT3D MATRIX3D::PointTransform(const POINT3D& p) const
     return POINT3D(PointTransform(_point3d(p)));
 }
 
+constexpr void MATRIX3D::v_Transform(const _point3d& in, _point3d& out) const
+{
+    out = {in.x * m[0][0] + in.y * m[1][0] + in.z * m[2][0],
+           in.x * m[0][1] + in.y * m[1][1] + in.z * m[2][1],
+           in.x * m[0][2] + in.y * m[1][2] + in.z * m[2][2]};
+}
+
 constexpr POINT3D MATRIX3D::VectorTransform(const POINT3D& v) const
 {
-    return POINT3D(_point3d(v.x * m[0][0] + v.y * m[1][0] + v.z * m[2][0],
-                            v.x * m[0][1] + v.y * m[1][1] + v.z * m[2][1],
-                            v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2]));
+    _point3d out;
+    v_Transform(_point3d(v), out);
+    return POINT3D(out);
 }
