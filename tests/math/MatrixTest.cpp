@@ -254,6 +254,19 @@ TEST(Matrix, HasPolarPartsEvenWhenItIsFlat)
     EXPECT_EQ(nothing.k.x, 0);
     EXPECT_EQ(nothing.f, 1);
 
+    // No determinant tells of the mirror, so the rotation has to.
+    for (const POINT3D& scale :
+         {POINT3D(2, -3, 0), POINT3D(-2, -3, 0), POINT3D(0, 0, -4), POINT3D(0, 5, 0)}) {
+        MATRIX3D flat, composed;
+        flat.SetScale(scale);
+        flat.Rotate(POINT3D(0.3f, -0.5f, 1.1f));
+        AFFINEPARTS parts;
+        flat.AffineDecompose(parts);
+        EXPECT_NEAR(parts.q.Length(), 1, 1e-6);
+        composed.AffineCompose(parts);
+        EXPECT_MATRIX(composed, flat, 1e-5);
+    }
+
     const HAFFINEPARTS mirror = decompose(Rows({0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1}));
     EXPECT_EQ(mirror.f, -1);
     EXPECT_NEAR(mirror.q.x, sqrt(0.5), 1e-12);

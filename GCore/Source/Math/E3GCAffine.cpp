@@ -1,6 +1,6 @@
-// The polar decomposition of "Graphics Gems IV", in double precision: an iteration for the
-// orthogonal factor, Jacobi's method for the axes of the symmetric one, and a choice among the
-// axes' orders and senses that keeps them close to the coordinate axes.
+// The polar decomposition in three steps: an iteration for the orthogonal factor, Jacobi's method
+// for the axes of the symmetric one, and a choice among the axes' orders and senses that keeps them
+// close to the coordinate axes.
 #include "Math/E3GCAffine.h"
 
 #include <algorithm>
@@ -93,13 +93,13 @@ int find_max_col(const HMATRIX& m)
     return column;
 }
 
-// The Householder vector that turns v into its last axis.
+// The Householder vector that turns v into the last axis. Any will do for a vector of no length.
 void make_reflector(const double* v, VECTOR& u)
 {
     const double length = sqrt(vdot(v, v));
     u[0] = v[0];
     u[1] = v[1];
-    u[2] = v[2] + (v[2] < 0 ? -length : length);
+    u[2] = length == 0 ? 1 : v[2] + (v[2] < 0 ? -length : length);
     const double scale = sqrt(2 / vdot(u, u));
     for (double& each : u)
         each *= scale;
@@ -123,6 +123,9 @@ void reflect_rows(HMATRIX& m, const VECTOR& u)
     }
 }
 
+// A flat matrix leaves the axes free along which it has no size. They are chosen so that the factor
+// is a rotation, also for a mirroring matrix: there is no determinant to tell of the mirror.
+
 void do_rank1(HMATRIX& m, HMATRIX& q)
 {
     SetIdentity(q);
@@ -136,7 +139,7 @@ void do_rank1(HMATRIX& m, HMATRIX& q)
     make_reflector(m[2], u2);
     reflect_rows(m, u2);
     if (m[2][2] < 0)
-        q[2][2] = -1;
+        q[1][1] = q[2][2] = -1;
     reflect_cols(q, u1);
     reflect_rows(q, u2);
 }
@@ -167,6 +170,7 @@ void do_rank2(HMATRIX& m, const HMATRIX& adjointTranspose, HMATRIX& q)
     q[0][1] = isTurn ? -s : s;
     q[1][0] = s;
     q[1][1] = c;
+    q[2][2] = isTurn ? 1 : -1;
     reflect_cols(q, u1);
     reflect_rows(q, u2);
 }
