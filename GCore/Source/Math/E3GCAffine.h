@@ -1,6 +1,7 @@
 // The polar decomposition of an affine matrix: A = T F R U K U', with the translation T, the sign F
 // of the determinant, the rotation R, and the scales K along the axes of U. The routines work in
-// double and on column vectors, the transpose of a MATRIX3D; MATRIX3D::AffineDecompose is the way in.
+// double and on column vectors, the transpose of a MATRIX3D; the way in is
+// MATRIX3D::AffineDecompose.
 #pragma once
 
 #include "Math/E3GCQuat.h"

@@ -1,4 +1,3 @@
-// The Euler angle conversions of "Graphics Gems IV", in double precision.
 #include "Math/E3GCEuler.h"
 
 #include <cfloat>

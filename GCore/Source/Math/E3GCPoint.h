@@ -105,8 +105,14 @@ constexpr POINT2D operator+(const POINT2D& a, const POINT2D& b) { return {a.x + 
 constexpr POINT2D operator-(const POINT2D& a, const POINT2D& b) { return {a.x - b.x, a.y - b.y}; }
 constexpr POINT2D operator*(const POINT2D& a, float k) { return {a.x * k, a.y * k}; }
 
-constexpr _point2d operator+(const _point2d& a, const _point2d& b) { return {a.x + b.x, a.y + b.y}; }
-constexpr _point2d operator-(const _point2d& a, const _point2d& b) { return {a.x - b.x, a.y - b.y}; }
+constexpr _point2d operator+(const _point2d& a, const _point2d& b)
+{
+    return {a.x + b.x, a.y + b.y};
+}
+constexpr _point2d operator-(const _point2d& a, const _point2d& b)
+{
+    return {a.x - b.x, a.y - b.y};
+}
 constexpr _point2d operator*(const _point2d& a, double k) { return {a.x * k, a.y * k}; }
 
 constexpr POINT3D operator-(const POINT3D& a) { return {-a.x, -a.y, -a.z}; }
@@ -124,7 +130,10 @@ constexpr POINT3D& operator+=(POINT3D& a, const POINT3D& b) { return a = a + b; 
 constexpr POINT3D& operator-=(POINT3D& a, const POINT3D& b) { return a = a - b; }
 constexpr POINT3D& operator*=(POINT3D& a, float k) { return a = a * k; }
 constexpr POINT3D& operator/=(POINT3D& a, float k) { return a = a / k; }
-constexpr float Dot(const POINT3D& a, const POINT3D& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr float Dot(const POINT3D& a, const POINT3D& b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
 constexpr POINT3D Cross(const POINT3D& a, const POINT3D& b)
 {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
@@ -145,7 +154,10 @@ constexpr _point3d& operator+=(_point3d& a, const _point3d& b) { return a = a + 
 constexpr _point3d& operator-=(_point3d& a, const _point3d& b) { return a = a - b; }
 constexpr _point3d& operator*=(_point3d& a, double k) { return a = a * k; }
 constexpr _point3d& operator/=(_point3d& a, double k) { return a = a / k; }
-constexpr double Dot(const _point3d& a, const _point3d& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr double Dot(const _point3d& a, const _point3d& b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
 constexpr _point3d Cross(const _point3d& a, const _point3d& b)
 {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};

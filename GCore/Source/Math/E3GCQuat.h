@@ -19,7 +19,7 @@ struct QUAT {
     explicit QUAT(const MATRIX3D& m);      // the rotation part of m
     explicit QUAT(const ANGLEAXIS& r);     // the length of the axis doesn't matter
 
-    // Between a (t = 0) and b (t = 1) along the sphere, with spin extra whole turns of the rotation.
+    // From a (t = 0) to b (t = 1) along the sphere, with spin extra whole turns of the rotation.
     QUAT(float t, const QUAT& a, const QUAT& b, int spin);
 
     constexpr bool operator==(const QUAT&) const = default;
@@ -29,8 +29,8 @@ struct QUAT {
     void Invert();
     void Flip();                           // exchanges the Y and Z axes of the rotation
 
-    // order: an engine order code, see E3GCEuler.h. The components are read in the opposite sense to
-    // MATRIX3D::GetEulerAngles: these are the angles of the inverse rotation.
+    // order: an engine order code, see E3GCEuler.h. The components are read in the opposite sense
+    // to MATRIX3D::GetEulerAngles: these are the angles of the inverse rotation.
     POINT3D GetEulerAngles(int order) const;
 };
 

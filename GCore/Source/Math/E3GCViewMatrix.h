@@ -1,5 +1,5 @@
-// Orientations for looking along a direction, and the angle of a 2D vector. View space: +Z runs from
-// the eye to the target, +Y is the up direction made perpendicular to it, +X = Y x Z.
+// Orientations for looking along a direction, and the angle of a 2D vector. View space: +Z runs
+// from the eye to the target, +Y is the up direction made perpendicular to it, +X = Y x Z.
 #pragma once
 
 #include "Math/E3GCPoint.h"
