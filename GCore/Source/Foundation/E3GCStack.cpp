@@ -58,7 +58,7 @@ bool e3_STACK::Pop(void* data, int size)
     if (!data || size <= 0 || size > GetSize())
         return Refuse(__LINE__, "nothing to pop");
     memcpy(data, bytes.data() + bytes.size() - size, size);
-    bytes.resize(bytes.size() - size);
+    bytes.erase(bytes.end() - size, bytes.end());
     return true;
 }
 
