@@ -56,7 +56,8 @@ public:
     DataMessage(int id, const unsigned short* value);
     DataMessage(int id, const String& value);
     DataMessage(int id, const Variant& value);
-    DataMessage(int id, LiveObject* value); // null gives the null value
+    DataMessage(int id, LiveObject* value);    // null gives the null value
+    DataMessage(int id, const void*) = delete; // would be taken for a bool
 
     Variant* getData() const override;
 
