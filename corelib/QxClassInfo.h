@@ -15,6 +15,9 @@ namespace QxCore
 
 class SimpleArray;
 
+// The data type of a member that says nothing about it; its name is "unknown".
+constexpr VariantType TYPE_UNKNOWN = static_cast<VariantType>(127);
+
 class TypeInfo : public Root
 {
 public:
