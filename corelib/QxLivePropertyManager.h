@@ -1,6 +1,6 @@
 // The property table of a scriptable class: names to ids and back, kinds, what a mask lists, and
-// reflection. Every class keeps one manager over its static table. The first member registered at
-// run time turns it into hashed tables, which then answer alike.
+// reflection. Every object of a class keeps a manager over the class's static table; they share one
+// index of its names. The first member registered at run time gives a manager tables of its own.
 #pragma once
 
 #include "QxLiveTypes.h"
@@ -30,14 +30,15 @@ class LivePropertyManager : public Root, public Lockable
 {
 public:
     LivePropertyManager();
-    explicit LivePropertyManager(const LivePropertyInfo* rows); // not copied
+    // The rows aren't copied, and must not change while a manager uses them.
+    explicit LivePropertyManager(const LivePropertyInfo* rows);
     LivePropertyManager(const LivePropertyManager&) = delete;
     LivePropertyManager& operator=(const LivePropertyManager&) = delete;
     ~LivePropertyManager() override;
 
     void registerProperty(const char* name, int id, int flags, const char* type);
     void registerProperty(const LivePropertyInfo& row);
-    // Takes rows in place of the static table, or adds them all once the tables are hashed.
+    // Takes the rows in place of the static table, or adds them to the tables of its own.
     void registerProperties(const LivePropertyInfo* rows);
 
     // 0, or 2 with id 0 and INFO_UNKNOWN.
@@ -48,10 +49,11 @@ public:
     virtual int enumerate(SimpleArray& ids, int mask) const; // appends; always 0
     // A new record, which the caller releases, or null.
     virtual ServiceInfo* getServiceInfo(int id, int mask) const;
-    bool hasOperators() const;
+    bool hasOperators() const { return operators; }
 
 private:
     LivePropertyManagerImpl* impl;
+    bool operators; // some member is or was an operator method
 };
 
 } // namespace QxCore
