@@ -40,7 +40,7 @@ public:
     // Null for an object without a table of its own.
     LivePropertyManager* getPropertyManager() const { return propertyManager; }
 
-    // A fresh id for a name made at run time.
+    // A fresh id for a name made at run time; 0 once all seven million are used up.
     static int getNextID();
 
 protected:

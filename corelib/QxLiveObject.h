@@ -25,11 +25,11 @@ class LiveObject : public LiveBase, public Broadcaster, public Listener
 {
 public:
     enum Flag : unsigned {
-        DYNAMIC = 0x1,           // names may be added at run time
-        CHANGING = 0x2,          // the kinds of members may change at run time
-        KEEPSCRIPTOBJECT = 0x4,  // what scripts added to their object of it is kept
-        OPERATORS = 0x800000,    // a cached answer of hasOperators
-        LASTING = 0xFF000003,    // what reset keeps
+        DYNAMIC = 0x1,          // names may be added at run time
+        CHANGING = 0x2,         // the kinds of members may change at run time
+        KEEPSCRIPTOBJECT = 0x4, // what scripts added to their object of it is kept
+        OPERATORS = 0x800000,   // a cached answer of hasOperators
+        LASTING = 0xFF000003,   // what reset keeps
     };
 
     LiveObject(const char* className, bool dynamic);
@@ -69,7 +69,7 @@ public:
     virtual void reset();
     virtual int enumerate(SimpleArray& ids, int mask) const; // adds what the mask selects
     virtual InfoType getType(int id) const;
-    virtual ClassInfo* getClassInfo(int mask) const;         // the caller releases it
+    virtual ClassInfo* getClassInfo(int mask) const; // the caller releases it
 
     // --- Access by id
     virtual int get(int id, Variant& result, Error* error) const;
@@ -131,9 +131,23 @@ public:
 
     mutable unsigned flags = 0; // Flag
 
+protected:
+    bool isUsable() const { return data && valid; }
+
+    mutable String className; // an empty one becomes the default when somebody asks
+
 private:
-    LiveObjectData* data; // null only when there was no memory for it; then nothing works
-    mutable String className;
+    friend class LiveTextReader;
+
+    void addProperty(LiveProperty* property) const;
+    int askListenersForName(const String& name, int& id, InfoType& type, int mask) const;
+    int doGet(int id, Variant& result, Error* error) const;
+    int doPut(int id, const Variant& value, Error* error);
+    int doApply(LiveObject& self, int id, const Array& args, Variant& result, Error* error) const;
+    int doEnumerate(SimpleArray& ids, int mask) const;
+    int putParsed(const String& name, const Variant& value);
+
+    LiveObjectData* data = nullptr; // stays null when there is no memory; then nothing works
 };
 
 } // namespace QxCore

@@ -41,8 +41,8 @@ enum MemberFlag : int {
     MEMBER_CONSTRUCTOR = 0x00000080,    // listed only with SELECT_CONSTRUCTORS
     MEMBER_STORED = 0x00000100,         // reflection reports STATE_STORED
     MEMBER_LANGUAGES = 0x00FF0000,
-    MEMBER_UNWRITTEN = 0x00200000,      // dynamic properties only: the first write is still free
-    MEMBER_LISTENERS = 0x00400000,      // dynamic properties only: listeners hold the value
+    MEMBER_UNWRITTEN = 0x00200000, // dynamic properties only: the first write is still free
+    MEMBER_LISTENERS = 0x00400000, // dynamic properties only: listeners hold the value
 };
 
 // The script engine's language bit, in row flags and in masks.
@@ -96,10 +96,7 @@ enum OperatorID : int {
     OPERATOR_BITXOR,
 };
 
-constexpr bool isOperatorID(int id)
-{
-    return id >= OPERATOR_BITNOT && id <= OPERATOR_BITXOR;
-}
+constexpr bool isOperatorID(int id) { return id >= OPERATOR_BITNOT && id <= OPERATOR_BITXOR; }
 
 // Interfaces of a live object, asked with getAs; the comment names the type of the answer.
 enum InterfaceID : int {

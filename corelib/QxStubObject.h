@@ -19,8 +19,8 @@ class StubObject : public Root
 public:
     static constexpr unsigned HELDCOUNT = 0x3FFFFFFF; // the rest of held is the engine's
 
-    virtual void finalize() = 0;                      // the last reference is gone
-    virtual LiveObject* getLiveObject() const = 0;    // the one it is bound to, or null
+    virtual void finalize() = 0;                   // the last reference is gone
+    virtual LiveObject* getLiveObject() const = 0; // the one it is bound to, or null
     virtual void getClassName(String& name) const;
     virtual void setData(Root* data) = 0;
     virtual void setID(int id) = 0;
