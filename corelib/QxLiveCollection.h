@@ -1,5 +1,5 @@
-// A live object that scripts can also index: it has a length and elements from 0 on. They are served
-// by the object's indexable component or by its listeners.
+// A live object that scripts can also index: it has a length and elements from 0 on. They are
+// served by the object's indexable component or by its listeners.
 #pragma once
 
 #include "QxLiveObject.h"
@@ -10,7 +10,7 @@ namespace QxCore
 class LiveCollection : public LiveObject
 {
 public:
-    // lengthID is the id of the property "length"; 0 takes a fresh one.
+    // lengthID is the id of the property "length"; 0 takes a reserved one.
     LiveCollection(const char* className, int lengthID, bool readOnly);
 
     void* getAs(int id) override;
