@@ -1,5 +1,5 @@
-// The reflection records of a live object. They are views: they ask the object each time, listen for
-// its end, and give neutral answers after it.
+// The reflection records of a live object. They are views: they ask the object each time, listen
+// for its end, and give neutral answers after it.
 #pragma once
 
 #include "QxClassInfo.h"
