@@ -6,7 +6,7 @@ namespace QxCore
 {
 
 enum ErrorCode : int {
-    ERR_GENERAL = 1,             // the message is the argument
+    ERR_GENERAL = 1, // the message is the argument
     ERR_UNDEFINED = 2,
     ERR_CANNOTASSIGN = 3,
     ERR_UNTERMINATEDSTRING = 4,
@@ -34,7 +34,7 @@ enum ErrorCode : int {
     ERR_WRONGCLASS = 26,
     ERR_STACKOVERRUN = 27,
     ERR_OUTOFMEMORY = -28,
-    ERR_EXCEPTION = -29,         // any other exception that was caught
+    ERR_EXCEPTION = -29, // any other exception that was caught
     ERR_BADRETURN = 30,
     ERR_BADURI = 31,
     ERR_CANNOTEXECUTE = 32,

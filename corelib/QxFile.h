@@ -1,6 +1,6 @@
-// A text or byte file. Its encoder turns bytes into texts and back; opening a file to read finds the
-// encoding from a mark at its beginning or from its content. Operations answer 0 or a code of the
-// error table.
+// A text or byte file. Its encoder turns bytes into texts and back; opening a file to read finds
+// the encoding from a mark at its beginning or from its content. Operations answer 0 or a code of
+// the error table.
 #pragma once
 
 #include <cstdio>
@@ -13,7 +13,7 @@ namespace QxCore
 class Encoder;
 
 struct FileData : Root {
-    FileSpecData spec;                // with one link resolved
+    FileSpecData spec; // with one link resolved
     String encodingName;
     const Encoder* encoder = nullptr; // never null once constructed
     FILE* stream = nullptr;

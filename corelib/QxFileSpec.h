@@ -54,9 +54,9 @@ public:
     String getRelativeURI(const FileSpec& base) const;
     String getRelativeURI() const; // to the thread's current folder
     String getName() const;
-    String getExtension() const;   // without a ".", the whole name
+    String getExtension() const; // without a ".", the whole name
     String getRootName() const;
-    String getParent() const;      // empty below the root
+    String getParent() const; // empty below the root
     bool getParentSpec(FileSpec& out) const;
     int resolve(FileSpec& out) const; // the target of a link, or a copy
     String getResolvedPath() const;

@@ -1,6 +1,6 @@
 // The data of a script object that stands for a file or a folder: one specification, the file or
-// folder made for it when it is needed, and the text of the last error. Operations that answer a bool
-// leave that text empty on success.
+// folder made for it when it is needed, and the text of the last error. Operations that answer a
+// bool leave that text empty on success.
 #pragma once
 
 #include "QxFileSpec.h"
@@ -14,7 +14,7 @@ struct FileWrapperData;
 class FileWrapper : public Cloneable
 {
 public:
-    FileWrapper();                           // a temporary file in the current folder
+    FileWrapper();                            // a temporary file in the current folder
     explicit FileWrapper(const String& path); // so does an empty path
     explicit FileWrapper(const FileSpec& spec);
     FileWrapper(const FileWrapper& other);
@@ -36,7 +36,7 @@ public:
     static FileWrapper* getTrashDir();
     static FileWrapper* getTempDir();
 
-    bool checkError(int code) const;         // whether it is 0; keeps its message
+    bool checkError(int code) const; // whether it is 0; keeps its message
     const String& getError() const;
     void setError(const String& text);
 
@@ -47,7 +47,7 @@ public:
     String getRelativeURI(const FileWrapper& base) const;
     String getResolvedPath() const;
     int getAttributes(int* changed, int* modified) const;
-    bool setAttributes(int attributes);      // true when it worked
+    bool setAttributes(int attributes); // true when it worked
     String getType() const;
     String getCreator() const;
 
@@ -55,22 +55,22 @@ public:
     bool remove();
     bool makeDir();
     bool createAlias(const String& target, bool resolve);
-    bool rename(const String& newName);      // a name with "/" also moves it
+    bool rename(const String& newName); // a name with "/" also moves it
     bool copy(const String& target) const;
     bool execute();
-    bool getFiles(TSimpleArray<FileWrapper>& out, const String* mask);   // which the caller deletes
+    bool getFiles(TSimpleArray<FileWrapper>& out, const String* mask); // which the caller deletes
 
     bool open(const String& mode, const String* type, const String* creator);
     bool close();
     bool read(int count, String& out);
-    int readch();                            // a unit, or -1
+    int readch(); // a unit, or -1
     bool readln(String& out);
     bool write(const String& text, bool convertLineFeeds);
     bool seek(int offset, int mode);
-    int tell();                              // -1 when closed
+    int tell(); // -1 when closed
     bool eof();
     bool flush();
-    int getSize();                           // -1 when it can't be measured
+    int getSize(); // -1 when it can't be measured
     bool setSize(int size);
     int getLF();
     void setLF(int mode);

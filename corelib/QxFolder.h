@@ -13,7 +13,7 @@ struct FolderData;
 class FileFilter : public Root
 {
 public:
-    FileFilter();                             // "*.*": all
+    FileFilter(); // "*.*": all
     explicit FileFilter(const String& mask);
 
     virtual bool test(const FileSpec& entry) const;
@@ -23,19 +23,19 @@ public:
     const String& getMask() const { return mask; }
 
 private:
-    String mask;                              // in upper case
+    String mask; // in upper case
 };
 
 class Folder : public Heap
 {
 public:
-    explicit Folder(const FileSpec& folder);  // which must outlive this
+    explicit Folder(const FileSpec& folder); // which must outlive this
     Folder(const Folder& other);
     Folder& operator=(const Folder& other);
     ~Folder();
 
     int create();
-    int open();                               // a folder is no program: 32
+    int open(); // a folder is no program: 32
     // depth 0 visits this folder only, a negative one all below it. Hidden entries are left out.
     int iterate(FileFilter& filter, int depth);
 

@@ -1,6 +1,6 @@
-// Unit converters and the one table in which they are registered. The table knows the names of units
-// and finds the way from one unit to another: directly or through their common base. Operations
-// answer 0 or a code of the error table.
+// Unit converters and the one table in which they are registered. The table knows the names of
+// units and finds the way from one unit to another: directly or through their common base.
+// Operations answer 0 or a code of the error table.
 #pragma once
 
 #include "QxRefcountable.h"
@@ -15,7 +15,7 @@ class UnitValue;
 struct ConversionTuple {
     unsigned from; // UNIT_ANY registers the converter that is asked last
     unsigned to;
-    bool base;     // to is the base of from
+    bool base; // to is the base of from
 };
 
 class UnitConverter : public Refcountable

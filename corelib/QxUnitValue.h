@@ -55,7 +55,7 @@ public:
     void toString(String& text) const;
 
     double value = 0;
-    double baseFactor = 0;         // the size of one base unit of this value's own base
+    double baseFactor = 0; // the size of one base unit of this value's own base
     unsigned type = UNIT_NONE;
     unsigned baseType = UNIT_NONE; // none: the thread's base applies
 };

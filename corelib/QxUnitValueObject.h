@@ -1,5 +1,6 @@
-// The script class "UnitValue": unit values with properties, conversions, arithmetic and comparison.
-// One instance, the class object, is its factory; through it scripts reach the thread's base unit.
+// The script class "UnitValue": unit values with properties, conversions, arithmetic and
+// comparison. One instance, the class object, is its factory; through it scripts reach the thread's
+// base unit.
 #pragma once
 
 #include "QxLiveObject.h"
