@@ -1,0 +1,12 @@
+#include "QxRefcountable.h"
+
+namespace QxCore
+{
+
+void Refcountable::release() const
+{
+    if (QxAtomicDec(&refCount) <= 0)
+        delete this;
+}
+
+} // namespace QxCore

@@ -1,0 +1,24 @@
+// Texts of the core library in tests: made from literals, and shown so that differences are readable.
+#pragma once
+
+#include <cstdio>
+#include <string>
+
+#include "corelib/QxCore.h"
+
+inline QxCore::String text(const char16_t* units)
+{
+    return reinterpret_cast<const unsigned short*>(units);
+}
+
+// Plain characters as they are, all others by their code: "a<E9>".
+inline std::string shown(const QxCore::String& text)
+{
+    std::string out;
+    for (int i = 0; i < text.length(); ++i) {
+        char code[8];
+        snprintf(code, sizeof code, "<%X>", text[i]);
+        out += text[i] >= ' ' && text[i] < 0x7F ? std::string(1, static_cast<char>(text[i])) : code;
+    }
+    return out;
+}
