@@ -2,8 +2,8 @@
 #pragma once
 
 #include "QxContext.h"
+#include "QxFileSpec.h"
 #include "QxSimpleArray.h"
-#include "QxString.h"
 #include "QxVariant.h"
 
 namespace QxCore
@@ -33,9 +33,10 @@ public:
     // Room for n bytes and four zeros behind them. The content is kept while the buffer grows; one
     // that has become large shrinks again and starts afresh.
     char* mbcsAlloc(int n);
+    char* mbcsAppend(int used, int n); // keeps the used bytes; answers the place behind them
 
     Variant scratch;                  // stands for array elements that don't exist
-    String currentDir;                // the folder of relative paths
+    FileSpecData currentDir;          // the folder of relative paths
     SimpleArray localizers;           // pushed ones, the newest last
 
     char* buffer = nullptr;           // the text encoded last

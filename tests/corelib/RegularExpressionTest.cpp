@@ -241,6 +241,7 @@ TEST(RegularExpression, CopiesWorkAloneAndInSeveralThreads)
     EXPECT_EQ(copy.getFlags(), RegExp::GLOBAL | I);
     EXPECT_TRUE(copy.getPattern() == "(\\w+)=(\\d+)");
 
+    InitTerm::setMT();
     std::string results[4];
     std::vector<std::thread> threads;
     for (std::string& result : results)

@@ -1,0 +1,3 @@
+#include "QxInitTerm.h"
+
+void QxUnitConverterSetup(bool) {}

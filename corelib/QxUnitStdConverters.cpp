@@ -1,0 +1,3 @@
+#include "QxInitTerm.h"
+
+void QxUnitStdConverterSetup(bool) {}
