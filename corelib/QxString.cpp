@@ -37,16 +37,17 @@ unsigned short upperByte(unsigned short unit)
     return unit >= 'a' && unit <= 'z' ? unit - 32 : unit;
 }
 
-int unitAt(const unsigned short* text, int index, int) { return text[index] ? text[index] : -1; }
-int unitAt(const char* text, int index, int) { return text[index] ? widen(text[index]) : -1; }
-int unitAt(const String& text, int index, int) { return index < text.length() ? text[index] : -1; }
+// -1 at the end.
+int unitAt(const unsigned short* text, int index) { return text[index] ? text[index] : -1; }
+int unitAt(const char* text, int index) { return text[index] ? widen(text[index]) : -1; }
+int unitAt(const String& text, int index) { return index < text.length() ? text[index] : -1; }
 
 // The one comparison: the first pair of different units decides, then the length.
 template <typename Other, typename Map, typename MapOther>
 int compare(const String& a, const Other& b, int count, Map map, MapOther mapOther)
 {
     for (int i = 0; i < count; ++i) {
-        const int other = unitAt(b, i, 0);
+        const int other = unitAt(b, i);
         if (i >= a.length())
             return other < 0 ? 0 : -1;
         if (other < 0)
@@ -411,11 +412,7 @@ int String::replace(const String& pattern, const String& replacement, int start)
     const String inserted = replacement;
     const int place = find(pattern, start);
     if (place >= 0) {
-        const int count = pattern.length();
-        if (count == length())
-            erase();
-        else if (count)
-            erase(place, count);
+        erase(place, pattern.length());
         insert(inserted, place);
     }
     return place;
@@ -455,8 +452,6 @@ int String::replaceAll(unsigned short a, unsigned short b, int start)
     for (int i = find(a, start); i >= 0; i = find(a, i + 1)) {
         edit()[i] = b;
         ++count;
-        if (i + 1 >= length())
-            break;
     }
     return count;
 }
@@ -490,10 +485,7 @@ String String::split(const String& separator)
         return String();
     const int place = find(separator);
     String front = place < 0 ? *this : substr(0, place);
-    if (place < 0 || place + separator.length() == length())
-        erase();
-    else
-        erase(0, place + separator.length());
+    erase(0, place < 0 ? -1 : place + separator.length());
     front.strip();
     return front;
 }
