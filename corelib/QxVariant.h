@@ -16,6 +16,7 @@ class FileSpec;
 class LiveCollection;
 class LiveObject;
 class RegExp;
+class ScriptEngine;
 class String;
 class StubObject;
 class UnitValue;
@@ -143,7 +144,7 @@ public:
     int getObjectID() const;
     Root* getObjectData() const;
     bool hasUnassignedObjectData() const;
-    void* getVarnelEngine() const;
+    ScriptEngine* getVarnelEngine() const;
     void addJSRef() const;
 
     void convert(VariantType to);
@@ -186,12 +187,12 @@ private:
         UnitValue* unitValue;
     };
 
-    String& editText() const;
-    void releasePayload();
-    void begin(VariantType to);
-    void toNumberText(int radix) const;
-    double defaultNumber() const;
+    // What a value holds besides its text; it is given back when another takes its place.
+    void give(VariantType to, Payload what);
+    void begin(VariantType to) { give(to, {0}); }
     template <typename Value> void hold(VariantType to, Value* Payload::*place, const Value& value);
+    void setClassified(double value, int numClass);
+    String& editText() const;
 
     mutable String* text = nullptr;    // owned; null until it is needed
     Payload payload = {0};
