@@ -47,11 +47,10 @@ public:
     void makeUnique();                                 // and of every later copy as well
 
 private:
-    friend void ::QxArraySetup(bool start);
-
     void release();
+    void share(ArrayData* other);
     void makeDense();
-    void makeSparse(unsigned from, unsigned shift);
+    void copyData();
 
     ArrayData* data;
 };

@@ -33,6 +33,9 @@ public:
     int column = -1;
     unsigned short length = 0;
     int code;
+
+private:
+    ErrorInfo(int code, const Cloneable* data);
 };
 
 class Error : public Heap
@@ -72,8 +75,14 @@ private:
     friend void ::QxErrorSetup(bool start);
     struct Stack;
 
-    template <typename Make> void record(Make make);
-    void release();
+    // What every empty handle shares, and what a handle holds after an entry could not be recorded.
+    static Stack* empty;
+    static Stack* noMemory;
+    static Stack* exception;
+
+    template <typename Make> void record(const Cloneable* data, Make make);
+    void share(Stack* other);
+    bool isClosed() const { return stack == noMemory || stack == exception; }
 
     Stack* stack;
 };
