@@ -1,5 +1,7 @@
 #include "QxHashTable.h"
 
+#include <initializer_list>
+
 #include "QxUnicode.h"
 
 namespace QxCore
@@ -124,6 +126,7 @@ void HashTable::unlink(Record* record)
     while (*same != record)
         same = &(*same)->nextSame;
     *same = record->nextSame;
+    delete record;
     --entries;
 }
 
@@ -131,13 +134,10 @@ void HashTable::resize(int size)
 {
     const TSimpleArray<Record> old = order;
     const int oldCount = bucketCount;
-    TSimpleArray<Record> heads, same;
-    heads.setSize(size);
-    same.setSize(size);
-    order = heads;
-    index = same;
-    heads.setSize(0);
-    same.setSize(0);
+    for (TSimpleArray<Record>* heads : {&order, &index}) {
+        heads->setSize(0);
+        heads->setSize(size);
+    }
     bucketCount = size;
     for (int i = 0; i < oldCount; ++i)
         for (Record* record = old[i]; record;) {
@@ -166,11 +166,7 @@ const String& HashTable::set(const String& key, intptr_t value, bool ignoreCase)
         resize(16);
     else if (int64_t(entries) * 100 / bucketCount > 50)
         resize(bucketCount * 2);
-    auto* record = new Record;
-    record->key = key;
-    record->hash = orderHash(key);
-    record->textHash = textHash;
-    record->value = value;
+    auto* record = new Record{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value};
     link(record);
     ++entries;
     return record->key;
@@ -203,7 +199,6 @@ intptr_t HashTable::remove(const String& key, bool ignoreCase)
         return 0;
     const intptr_t value = record->value;
     unlink(record);
-    delete record;
     shrink();
     return value;
 }
@@ -212,10 +207,8 @@ void HashTable::removeData(intptr_t value)
 {
     const int before = entries;
     visit([&](Record* record) {
-        if (record->value == value) {
+        if (record->value == value)
             unlink(record);
-            delete record;
-        }
     });
     if (entries != before)
         shrink();
@@ -241,10 +234,8 @@ void HashTable::forEach(bool (*function)(const String& key, intptr_t* value, int
 {
     const int before = entries;
     visit([&](Record* record) {
-        if (!function(record->key, &record->value, data)) {
+        if (!function(record->key, &record->value, data))
             unlink(record);
-            delete record;
-        }
     });
     if (entries != before)
         shrink();

@@ -50,7 +50,7 @@ private:
     template <typename Visit> void visit(Visit function) const;
     Record* locate(const String& key, unsigned textHash, bool ignoreCase) const;
     void link(Record* record);
-    void unlink(Record* record);
+    void unlink(Record* record); // and frees it
     void resize(int size);
     void shrink();
 

@@ -63,10 +63,9 @@ SparseArray::Record* SparseArray::locate(int key) const
 void SparseArray::resize(int size)
 {
     const SimpleArray old = buckets;
-    SimpleArray larger;
-    larger.setSize(size);
-    intptr_t* const heads = size ? larger.edit() : nullptr;
-    buckets = larger;
+    buckets.setSize(0);
+    buckets.setSize(size);
+    intptr_t* const heads = buckets.edit();
     for (int i = 0; i < old.size(); ++i)
         for (auto* record = reinterpret_cast<Record*>(old[i]); record;) {
             Record* const next = record->next;
@@ -129,20 +128,20 @@ intptr_t SparseArray::remove(int key)
     Record* const found = locate(key);
     if (!found)
         return 0;
-    intptr_t* const head = buckets.edit() + indexOf(key);
-    Record* previous = reinterpret_cast<Record*>(*head);
-    if (previous == found) {
-        *head = reinterpret_cast<intptr_t>(found->next);
-    } else {
-        while (previous->next != found)
-            previous = previous->next;
-        previous->next = found->next;
-    }
     const intptr_t value = found->value;
-    delete found;
-    --entries;
+    unlink(found);
     shrink();
     return value;
+}
+
+void SparseArray::unlink(Record* record)
+{
+    auto** link = reinterpret_cast<Record**>(buckets.edit() + indexOf(record->key));
+    while (*link != record)
+        link = &(*link)->next;
+    *link = record->next;
+    delete record;
+    --entries;
 }
 
 void SparseArray::removeData(intptr_t value)
@@ -175,13 +174,16 @@ void SparseArray::getData(SimpleArray& out) const
 
 void SparseArray::forEach(bool (*function)(int key, intptr_t* value, intptr_t data), intptr_t data)
 {
-    SimpleArray refused;
+    const int before = entries;
     for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record; record = record->next)
+        for (Record* record = bucket(i); record;) {
+            Record* const next = record->next;
             if (!function(record->key, &record->value, data))
-                refused.append(record->key);
-    for (int i = 0; i < refused.size(); ++i)
-        remove(static_cast<int>(refused[i]));
+                unlink(record);
+            record = next;
+        }
+    if (entries != before)
+        shrink();
 }
 
 } // namespace QxCore

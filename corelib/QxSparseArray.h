@@ -41,6 +41,7 @@ private:
     Record* bucket(int index) const { return reinterpret_cast<Record*>(buckets[index]); }
     int indexOf(int key) const { return static_cast<unsigned>(key) % buckets.size(); }
     Record* locate(int key) const;
+    void unlink(Record* record); // and frees it
     void resize(int size);
     void grow();
     void shrink();
