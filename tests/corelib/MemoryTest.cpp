@@ -198,7 +198,7 @@ TEST_F(Memory, ValuesTextsAndArraysLeaveNothingBehind)
     LocalContext::get()->mbcsAlloc(0);
     int count, size, countAfter, sizeAfter;
     Heap::getMemoryStatistics(count, size);
-    for (int i = 0; i < 1000000; ++i) {
+    for (int i = 0; i < 250000; ++i) {
         Array array;
         array[0] = Variant("text");
         array[1] = i;

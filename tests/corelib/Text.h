@@ -16,9 +16,9 @@ inline std::string shown(const QxCore::String& text)
 {
     std::string out;
     for (int i = 0; i < text.length(); ++i) {
-        char code[8];
-        snprintf(code, sizeof code, "<%X>", text[i]);
-        out += text[i] >= ' ' && text[i] < 0x7F ? std::string(1, static_cast<char>(text[i])) : code;
+        char unit[8];
+        snprintf(unit, sizeof unit, text[i] >= ' ' && text[i] < 0x7F ? "%c" : "<%X>", text[i]);
+        out += unit;
     }
     return out;
 }
