@@ -19,8 +19,8 @@ public:
     Array();
     Array(const Array& other);
 
-    // A view of the caller's block, which must outlive this array but not its copies. An owned block
-    // is freed with delete[].
+    // A view of the caller's block, which must outlive this array but not its copies. An owned
+    // block is freed with delete[].
     Array(const Variant* block, int count, bool owns = false);
     ~Array();
     Array& operator=(const Array& other);
@@ -30,7 +30,7 @@ public:
     const Variant& operator[](unsigned index) const;   // valid until the next read of a missing one
     Variant& operator[](unsigned index);               // makes the element, and the array longer
     bool isDefined(unsigned index) const;              // whether it was written
-    void setLength(unsigned length);                   // a longer array ends with an undefined element
+    void setLength(unsigned length); // a longer array ends with an undefined element
     void insertAt(unsigned index, unsigned count);     // missing elements
     void removeAt(unsigned index, unsigned count);
     void deleteAt(unsigned index);                     // it becomes missing; the length stays

@@ -83,7 +83,8 @@ char* LocalContext::mbcsAppend(int used, int n)
     const int64_t need = int64_t(used) + n + 4;
     if (need > bufferCapacity) {
         const size_t room = std::max(need, used ? int64_t(bufferCapacity) * 2 : 0);
-        buffer = static_cast<char*>(buffer ? Heap::reAlloc(buffer, room) : Heap::operator new(room));
+        buffer =
+            static_cast<char*>(buffer ? Heap::reAlloc(buffer, room) : Heap::operator new(room));
         bufferCapacity = static_cast<int>(room);
     }
     memset(buffer + used + n, 0, 4);

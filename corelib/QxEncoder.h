@@ -1,6 +1,6 @@
 // Conversions between bytes and the UTF-16 units of String. Encoders are found by name; names that
-// none of the built-in ones has go to the platform's converter. No encoder keeps state between calls,
-// and all of them live until the library stops.
+// none of the built-in ones has go to the platform's converter. No encoder keeps state between
+// calls, and all of them live until the library stops.
 #pragma once
 
 #include "QxString.h"
@@ -21,8 +21,8 @@ public:
     virtual int getUnicodeLength(const char* bytes, int count, int& units) const;
     virtual int getMBCSLength(const unsigned short* units, int count, int& bytes) const;
 
-    // count comes in as the input's length and outCount as the room for the output; both go out as what
-    // was consumed and produced. The answer is 0 or a code: 37 for what can't be converted (a
+    // count comes in as the input's length and outCount as the room for the output; both go out as
+    // what was consumed and produced. The answer is 0 or a code: 37 for what can't be converted (a
     // replacement takes its place), 38 for a character that is cut off at the end.
     virtual int toUnicode(const char* bytes, int& count, unsigned short* out, int& outCount,
                           bool continued) const;

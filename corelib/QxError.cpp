@@ -26,7 +26,8 @@ struct Error::Stack : Heap {
     Stack(const Stack& other) : Stack()
     {
         ErrorInfo** place = &first;
-        for (const ErrorInfo* entry = other.first; entry; entry = entry->next, place = &(*place)->next)
+        for (const ErrorInfo* entry = other.first; entry;
+             entry = entry->next, place = &(*place)->next)
             *place = new ErrorInfo(*entry);
     }
     Stack& operator=(const Stack&) = delete;

@@ -1,6 +1,7 @@
-// Errors are codes of one table. An operation that fails answers its code and records an entry here:
-// a stack that copies share until one of them records more, newest entry first. Recording never
-// throws: without memory the stack holds one entry that says so, and takes no more until it is erased.
+// Errors are codes of one table. An operation that fails answers its code and records an entry
+// here: a stack that copies share until one of them records more, newest entry first. Recording
+// never throws: without memory the stack holds one entry that says so, and takes no more until it
+// is erased.
 #pragma once
 
 #include "QxInitTerm.h"

@@ -1,5 +1,5 @@
-// The codes of all errors, with the class of the script error object and the message. The row is the
-// code without its sign; codes that end a script are negative.
+// The codes of all errors, with the class of the script error object and the message. The row is
+// the code without its sign; codes that end a script are negative.
 #pragma once
 
 namespace QxCore

@@ -1,7 +1,8 @@
-// Maps texts to pointer-sized values, minding letter case or not at each call. Scripts see the order
-// in which entries are listed: bucket by bucket, the newest first in each, where a bucket is chosen by
-// the first five characters. Look-ups go through a second chain by the whole text, so that names which
-// differ only at their end are found as fast as others. The table never owns its values.
+// Maps texts to pointer-sized values, minding letter case or not at each call. Scripts see the
+// order in which entries are listed: bucket by bucket, the newest first in each, where a bucket is
+// chosen by the first five characters. Look-ups go through a second chain by the whole text, so
+// that names which differ only at their end are found as fast as others. The table never owns its
+// values.
 #pragma once
 
 #include "QxSimpleArray.h"
@@ -34,7 +35,8 @@ public:
     void getData(SimpleArray& out) const;                    // each value once, without 0
 
     // Entries for which the function answers false are removed.
-    void forEach(bool (*function)(const String& key, intptr_t* value, intptr_t data), intptr_t data);
+    void forEach(bool (*function)(const String& key, intptr_t* value, intptr_t data),
+                 intptr_t data);
 
 private:
     struct Record : Heap {

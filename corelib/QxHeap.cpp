@@ -23,7 +23,7 @@ constexpr uint32_t UNIT = 16;
 // In front of every block. While a block waits in a cache, the first 8 bytes behind the header link
 // it to the next one.
 struct Header {
-    uint32_t size;      // with this header, a multiple of 16; the allocator's index in the low 4 bits
+    uint32_t size; // with this header, a multiple of 16; the allocator's index in the low 4 bits
     uint32_t reserved;
 };
 

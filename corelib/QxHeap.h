@@ -1,6 +1,7 @@
-// The allocator of all library objects: a class that derives from Heap is made and freed here. Small
-// blocks wait in a cache of their thread for the next use, everything else comes from the current
-// Allocator. A failed allocation is the one condition that travels as an exception (bad_alloc).
+// The allocator of all library objects: a class that derives from Heap is made and freed here.
+// Small blocks wait in a cache of their thread for the next use, everything else comes from the
+// current Allocator. A failed allocation is the one condition that travels as an exception
+// (bad_alloc).
 //
 // Blocks are aligned to 8 bytes only, so no member may need more (long double, vector types).
 #pragma once

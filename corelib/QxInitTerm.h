@@ -1,5 +1,5 @@
-// The library starts itself when it is loaded and stops when it is unloaded; both happen once. After
-// the stop nothing can be allocated any more, and what is freed is abandoned.
+// The library starts itself when it is loaded and stops when it is unloaded; both happen once.
+// After the stop nothing can be allocated any more, and what is freed is abandoned.
 #pragma once
 
 namespace QxCore
@@ -11,7 +11,7 @@ public:
     static void init();
     static void exit();
     static void setStartupSpec(const char* text); // the host's own file name
-    static void setMT();                          // from here on several threads may use the library
+    static void setMT(); // from here on several threads may use the library
     static void enableUI(bool on);
     static bool isUIEnabled();
 };

@@ -1,5 +1,5 @@
-// Translation, and the orders and cases of a language. The library has no translations of its own: a
-// host or the script engine derives a localizer and installs it on a thread. The thread's current
+// Translation, and the orders and cases of a language. The library has no translations of its own:
+// a host or the script engine derives a localizer and installs it on a thread. The thread's current
 // localizer is asked first, then the pushed ones from the newest on; the first answer counts.
 //
 // A text that begins with "$$$" is a key, "=", and the text to show when nobody translates the key.

@@ -1,5 +1,5 @@
-// Locks. The library runs single-threaded until somebody calls InitTerm::setMT; then there is a table
-// of locks, and what is done under a slot of that table takes the lock.
+// Locks. The library runs single-threaded until somebody calls InitTerm::setMT; then there is a
+// table of locks, and what is done under a slot of that table takes the lock.
 #pragma once
 
 #include <pthread.h>

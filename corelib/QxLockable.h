@@ -1,5 +1,5 @@
-// An object that may have a lock of its own. Whoever calls into it takes the lock when there is one;
-// in single-threaded use there never is.
+// An object that may have a lock of its own. Whoever calls into it takes the lock when there is
+// one; in single-threaded use there never is.
 #pragma once
 
 #include "QxLock.h"

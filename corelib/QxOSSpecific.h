@@ -1,5 +1,5 @@
-// What the environment says about texts and numbers, and the dialogs that a platform without its own
-// user interface doesn't show.
+// What the environment says about texts and numbers, and the dialogs that a platform without its
+// own user interface doesn't show.
 #pragma once
 
 #include "QxString.h"

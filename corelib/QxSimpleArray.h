@@ -1,6 +1,6 @@
 // The library's vector of pointer-sized items, for lists of pointers and of ids. Copies share one
-// block until one of them changes. Ids go through int both ways, so that one with its top bit set is
-// found again.
+// block until one of them changes. Ids go through int both ways, so that one with its top bit set
+// is found again.
 #pragma once
 
 #include <cstdint>
@@ -73,7 +73,10 @@ public:
     T* operator[](int index) const { return reinterpret_cast<T*>(SimpleArray::operator[](index)); }
     int indexOf(T* item) const { return SimpleArray::indexOf(reinterpret_cast<intptr_t>(item)); }
     void append(T* item) { SimpleArray::append(reinterpret_cast<intptr_t>(item)); }
-    void insert(T* item, int index) { SimpleArray::insert(reinterpret_cast<intptr_t>(item), index); }
+    void insert(T* item, int index)
+    {
+        SimpleArray::insert(reinterpret_cast<intptr_t>(item), index);
+    }
     void remove(T* item) { SimpleArray::remove(reinterpret_cast<intptr_t>(item)); }
     T* removeAt(int index) { return reinterpret_cast<T*>(SimpleArray::removeAt(index)); }
 };

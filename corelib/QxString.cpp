@@ -276,8 +276,8 @@ void String::add(const unsigned short* units, int count)
 
 bool String::operator==(const String& other) const
 {
-    return block == other.block ||
-           (length() == other.length() && !memcmp(units(), other.units(), length() * sizeof *units()));
+    return block == other.block || (length() == other.length() &&
+                                    !memcmp(units(), other.units(), length() * sizeof *units()));
 }
 
 int String::cmp(const char* other) const { return ncmp(other, ALL); }
@@ -377,7 +377,10 @@ int String::findAny(const String& set, int start) const
     return found == end ? -1 : static_cast<int>(found - units());
 }
 
-int String::findAny(const unsigned short* set, int start) const { return findAny(String(set), start); }
+int String::findAny(const unsigned short* set, int start) const
+{
+    return findAny(String(set), start);
+}
 
 int String::findAny(const char* set, int start) const { return findAny(String(set), start); }
 

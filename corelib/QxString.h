@@ -1,6 +1,7 @@
-// The text type of scripts and of the runtime: UTF-16 units in a block that copies share until one of
-// them changes. Characters outside the first plane take two units, and no operation here treats them
-// specially. A text may hold units of value 0; operations that take a pointer stop at the first one.
+// The text type of scripts and of the runtime: UTF-16 units in a block that copies share until one
+// of them changes. Characters outside the first plane take two units, and no operation here treats
+// them specially. A text may hold units of value 0; operations that take a pointer stop at the
+// first one.
 //
 // Plain char texts are widened byte by byte, unless an encoder is given.
 #pragma once
@@ -19,7 +20,7 @@ class Encoder;
 class String : public Heap
 {
 public:
-    enum CRLFEncoding {
+    enum CRLFEncoding : int {
         LF_SYSTEM = 0,
         LF_CRLF = 1,
         LF_CR = 2,
@@ -121,8 +122,8 @@ public:
         return sum;
     }
 
-    // --- Bytes. The answers are 0 or a code of the error table; what was converted stays. An encoded
-    // text is valid until the thread encodes another one, and ends with four zeros.
+    // --- Bytes. The answers are 0 or a code of the error table; what was converted stays. An
+    // encoded text is valid until the thread encodes another one, and ends with four zeros.
     int decode(const char* bytes, int count, const Encoder* encoder);
     int decode(const unsigned* characters);
     int encode(const char*& out, int& bytes, const Encoder* encoder) const;
@@ -131,8 +132,8 @@ public:
     static int getEncodedLength();        // bytes of the text that this thread encoded last
 
     // --- Formatting, with rules of its own: integers need l for more than 16 bits (but not d), %s
-    // takes bytes and %ls units, numbers are written with a point and at most 14 decimals, and widths
-    // may be *.
+    // takes bytes and %ls units, numbers are written with a point and at most 14 decimals, and
+    // widths may be *.
     String& print(const char* format, ...);
     String& print(const unsigned short* format, ...);
     String& vprint(const char* format, va_list args);

@@ -74,7 +74,10 @@ int String::convertLF(CRLFEncoding kind)
 {
     if (kind == LF_SYSTEM)
         kind = static_cast<CRLFEncoding>(OSSpecific::getSystemLF());
-    const char* const end = kind == LF_CRLF ? "\r\n" : kind == LF_CR ? "\r" : kind == LF_LF ? "\n" : "";
+    const char* const end = kind == LF_CRLF ? "\r\n"
+                            : kind == LF_CR ? "\r"
+                            : kind == LF_LF ? "\n"
+                                            : "";
     int count = 0, begin = 0;
     bool changed = false;
     String result;

@@ -8,8 +8,8 @@
 namespace QxCore
 {
 
-// Made with the object, the thread waits for start. An exception never leaves it: it ends the thread
-// and leaves its code in error.
+// Made with the object, the thread waits for start. An exception never leaves it: it ends the
+// thread and leaves its code in error.
 class Thread : public Heap
 {
 public:

@@ -204,7 +204,8 @@ const unsigned short* strstr16(const unsigned short* text, const unsigned short*
     if (!*pattern)
         return text;
     const unsigned short* const end = text + strlen16(text);
-    const unsigned short* const found = std::search(text, end, pattern, pattern + strlen16(pattern));
+    const unsigned short* const found =
+        std::search(text, end, pattern, pattern + strlen16(pattern));
     return found == end ? nullptr : found;
 }
 

@@ -35,8 +35,8 @@ int convert(iconv_t converter, const char* in, size_t& inLeft, char* out, size_t
     outLeft += kept;
     if (result == static_cast<size_t>(-1))
         return error == E2BIG ? 0 : error == EINVAL ? ENCODER_PARTIAL : ENCODER_BAD;
-    // All is read: what the converter still holds, such as the way back to its first state, belongs to
-    // the result.
+    // All is read: what the converter still holds, such as the way back to its first state, belongs
+    // to the result.
     iconv(converter, nullptr, nullptr, &out, &outLeft);
     return 0;
 }

@@ -1,6 +1,6 @@
-// The one value type of scripts, live objects and everything between them: a tag and what it calls for.
-// Copying copies scalars and texts, adds a reference to objects, and makes a private copy of the rest.
-// Values convert between kinds by fixed rules, which scripts see digit by digit.
+// The one value type of scripts, live objects and everything between them: a tag and what it calls
+// for. Copying copies scalars and texts, adds a reference to objects, and makes a private copy of
+// the rest. Values convert between kinds by fixed rules, which scripts see digit by digit.
 #pragma once
 
 #include "QxRefcountable.h"
@@ -126,7 +126,7 @@ public:
     const String& doToString(int radix) const;
     void toString(String& out) const;
     String toString() const;
-    const String& getString(int mode, int digits) const;             // 0 default, 1 fixed, 2 with exponent
+    const String& getString(int mode, int digits) const; // 0 default, 1 fixed, 2 with exponent
 
     // What the value holds, or null. No reference is added.
     Point* getPoint() const;
@@ -139,7 +139,7 @@ public:
     LiveObject* getLiveObject() const;
     LiveCollection* getLiveCollection() const;
     StubObject* getStubObject() const { return stub; }
-    bool getAsLiveObject(InterfacePtr<LiveObject>& out) const;       // makes one where there is none
+    bool getAsLiveObject(InterfacePtr<LiveObject>& out) const; // makes one where there is none
     bool getAsLiveCollection(InterfacePtr<LiveCollection>& out) const;
     int getObjectID() const;
     Root* getObjectData() const;
@@ -149,7 +149,7 @@ public:
 
     void convert(VariantType to);
     bool operator==(const Variant& other) const;                     // never across kinds
-    int compare(const Variant& other) const;                         // negative, 0, positive, or not comparable
+    int compare(const Variant& other) const; // negative, 0, positive, or not comparable
     int validate(VariantType expected) const;                        // these answer 0 or a code
     int validate(double min, double max) const;
     int validate(int min, int max) const;
@@ -157,8 +157,8 @@ public:
     int getObjectProperties(THashTable<Variant>& out, int mask, Error* error) const;
     int setObjectProperties(const THashTable<Variant>& in, Error* error);
 
-    // Numbers in texts. Flags: 0 the number must end the text, 1 blanks may follow, 2 anything; with
-    // SCAN_NOOCTAL and SCAN_NOHEX its prefixes don't count. rest receives what follows.
+    // Numbers in texts. Flags: 0 the number must end the text, 1 blanks may follow, 2 anything;
+    // with SCAN_NOOCTAL and SCAN_NOHEX its prefixes don't count. rest receives what follows.
     enum ScanFlag {
         SCAN_WHOLE = 0,
         SCAN_BLANK = 1,

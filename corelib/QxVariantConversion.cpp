@@ -245,7 +245,8 @@ void Variant::convert(VariantType to)
         made.setNull();
         if (type == TYPE_ARRAY)
             made.setLiveObject(
-                InterfacePtr<LiveObject>::own(new LiveArray(*payload.array, "", 0, false)).get(), 0);
+                InterfacePtr<LiveObject>::own(new LiveArray(*payload.array, "", 0, false)).get(),
+                0);
         else if (type == TYPE_UNITVALUE)
             made.setLiveObject(
                 InterfacePtr<LiveObject>::own(new UnitValueObject(payload.unitValue)).get(), 0);
@@ -346,7 +347,8 @@ int Variant::compare(const Variant& other) const
         case TYPE_FILESPEC:
             if (*payload.fileSpec == *other.payload.fileSpec)
                 return 0;
-            return payload.fileSpec->getResolvedPath().cmp(other.payload.fileSpec->getResolvedPath());
+            return payload.fileSpec->getResolvedPath().cmp(
+                other.payload.fileSpec->getResolvedPath());
         default: break;
         }
     }

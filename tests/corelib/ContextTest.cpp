@@ -95,7 +95,8 @@ TEST(Startup, TakesTheSystemEncoderFromTheEnvironment)
         const auto check = [&] {
             String names;
             Encoder::getSystem()->getEncodings(names);
-            exit(names.split(',').cmp(row.encoder) || Encoder::getDefault() != Encoder::getSystem());
+            exit(names.split(',').cmp(row.encoder) ||
+                 Encoder::getDefault() != Encoder::getSystem());
         };
         EXPECT_EXIT(check(), ::testing::ExitedWithCode(0), "") << row.encoder;
     }

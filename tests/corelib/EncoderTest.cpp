@@ -201,8 +201,8 @@ TEST(Encoders, ConvertLongTexts)
 TEST(Encoders, RandomInputEndsCleanly)
 {
     std::mt19937 random(4);
-    for (const char* name : {"US-ASCII", "CP1252", "LATIN1", "MACINTOSH", "UTF-16", "UTF-32LE", "UTF-8",
-                             "EUC-JP", "ISO-2022-JP", "UTF-7"}) {
+    for (const char* name : {"US-ASCII", "CP1252", "LATIN1", "MACINTOSH", "UTF-16", "UTF-32LE",
+                             "UTF-8", "EUC-JP", "ISO-2022-JP", "UTF-7"}) {
         const Encoder* const encoder = Encoder::get(name);
         for (int round = 0; round < 3000; ++round) {
             std::string bytes(random() % 12, 0);

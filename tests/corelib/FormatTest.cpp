@@ -46,7 +46,8 @@ TEST(Formats, WriteNumbers)
               " 1.234e+04|1.5     |-00001.5|+3");
     // No more than 17 figures of a binary number are shown.
     const double long21 = 123456789012345678901.0;
-    EXPECT_EQ(format("%.0f|%.2f", long21, -long21), "123456789012345680000|-123456789012345680000.00");
+    EXPECT_EQ(format("%.0f|%.2f", long21, -long21),
+              "123456789012345680000|-123456789012345680000.00");
     const long double wide = 2.5L;
     EXPECT_EQ(format("%.1Lf", &wide), "2.5");
     EXPECT_EQ(format("%f", 1e308).length(), 309u + 7);

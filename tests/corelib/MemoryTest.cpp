@@ -17,7 +17,10 @@ class CountingAllocator : public Allocator
 {
 public:
     using Allocator::allocMem;
-    void* allocMem(size_t size) override { return refuse() ? nullptr : (sizes.push_back(size), malloc(size)); }
+    void* allocMem(size_t size) override
+    {
+        return refuse() ? nullptr : (sizes.push_back(size), malloc(size));
+    }
     void freeMem(void* block) override
     {
         ++freed;
@@ -93,7 +96,8 @@ TEST_F(Memory, SmallBlocksWaitInTheCacheUpToTheirShare)
 {
     Heap::setCacheSize(102400);
     const int before = counted();
-    for (const auto& [size, kept] : std::vector<std::pair<int, int>>{{8, 320}, {312, 16}, {313, 0}}) {
+    for (const auto& [size, kept] :
+         std::vector<std::pair<int, int>>{{8, 320}, {312, 16}, {313, 0}}) {
         std::vector<void*> blocks;
         for (int i = 0; i < 321; ++i)
             blocks.push_back(Heap::operator new(size));

@@ -38,7 +38,8 @@ TEST(Notations, EncodeAndDecodeURIs)
     EXPECT_FALSE(uri.encodeURI(""));
     EXPECT_EQ(shown(uri), "a<DC00>");
 
-    for (const auto& [encoded, decoded] : std::initializer_list<std::pair<const char*, const char*>>{
+    for (const auto& [encoded, decoded] :
+         std::initializer_list<std::pair<const char*, const char*>>{
              {"%FF", "?"}, {"%c3%a9%41", "<E9>A"}, {"%EF%BF%BD", "<FFFD>"}, {"%00", "<0>"}}) {
         uri = encoded;
         EXPECT_TRUE(uri.decodeURI());

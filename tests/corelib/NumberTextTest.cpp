@@ -66,7 +66,8 @@ TEST(NumberTexts, ReadIntegers)
     };
     for (const auto& row : rows) {
         String rest("old");
-        expectSame(Variant::scanInteger(row.text, row.radix, row.flags, &rest), row.value, row.text);
+        expectSame(Variant::scanInteger(row.text, row.radix, row.flags, &rest), row.value,
+                   row.text);
         EXPECT_EQ(shown(rest), row.rest) << row.text;
     }
 }

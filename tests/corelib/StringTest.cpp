@@ -252,9 +252,12 @@ TEST(Strings, ChangeTheirCase)
         const char* upper;
         const char* mixed;
     } const rows[] = {
-        {"hello world;good.day", "hello world;good.day", "HELLO WORLD;GOOD.DAY", "Hello World;Good.Day"},
+        {"hello world;good.day", "hello world;good.day", "HELLO WORLD;GOOD.DAY",
+         "Hello World;Good.Day"},
         {"1st PLACE", "1st place", "1ST PLACE", "1st Place"},
-        {"\xC9" "COLE", "<E9>cole", "<C9>COLE", "<C9>cole"},
+        {"\xC9"
+         "COLE",
+         "<E9>cole", "<C9>COLE", "<C9>cole"},
         {"12", "12", "12", "12"},
     };
     for (const auto& row : rows) {

@@ -1,4 +1,5 @@
-// Texts of the core library in tests: made from literals, and shown so that differences are readable.
+// Texts of the core library in tests: made from literals, and shown so that differences are
+// readable.
 #pragma once
 
 #include <cstdio>

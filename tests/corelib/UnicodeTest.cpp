@@ -41,7 +41,16 @@ TEST(Characters, HaveTwoCases)
 
 TEST(Characters, HaveClasses)
 {
-    enum { NONE = 0, BLANK = 1, FORMAT = 2, DASH = 4, START = 8, SYMBOL = 16, ALPHA = 32, ALNUM = 64 };
+    enum {
+        NONE = 0,
+        BLANK = 1,
+        FORMAT = 2,
+        DASH = 4,
+        START = 8,
+        SYMBOL = 16,
+        ALPHA = 32,
+        ALNUM = 64
+    };
     struct {
         int unit, classes;
     } const rows[] = {
@@ -70,11 +79,11 @@ TEST(Characters, HaveClasses)
         {0xFFFF, NONE},
     };
     for (const auto& [unit, classes] : rows) {
-        const int found = UnicodeUtils::isWS(unit) * BLANK | UnicodeUtils::isCf(unit) * FORMAT |
-                          UnicodeUtils::isPd(unit) * DASH |
-                          UnicodeUtils::isSymbolStart(unit) * START |
-                          UnicodeUtils::isSymbolChar(unit) * SYMBOL |
-                          UnicodeUtils::iswalpha(unit) * ALPHA | UnicodeUtils::iswalnum(unit) * ALNUM;
+        const int found =
+            UnicodeUtils::isWS(unit) * BLANK | UnicodeUtils::isCf(unit) * FORMAT |
+            UnicodeUtils::isPd(unit) * DASH | UnicodeUtils::isSymbolStart(unit) * START |
+            UnicodeUtils::isSymbolChar(unit) * SYMBOL | UnicodeUtils::iswalpha(unit) * ALPHA |
+            UnicodeUtils::iswalnum(unit) * ALNUM;
         EXPECT_EQ(found, classes) << std::hex << unit;
     }
 }
