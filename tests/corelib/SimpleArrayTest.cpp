@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <string>
-
-#include "corelib/QxCore.h"
+#include "Text.h"
 
 using namespace QxCore;
 
@@ -15,14 +13,6 @@ SimpleArray make(std::initializer_list<intptr_t> items)
     for (const intptr_t item : items)
         array.append(item);
     return array;
-}
-
-std::string shown(const SimpleArray& array)
-{
-    std::string out;
-    for (int i = 0; i < array.size(); ++i)
-        out += (i ? " " : "") + std::to_string(array[i]);
-    return out;
 }
 
 } // namespace

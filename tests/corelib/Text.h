@@ -23,3 +23,13 @@ inline std::string shown(const QxCore::String& text)
     }
     return out;
 }
+
+inline std::string shown(const QxCore::SimpleArray& items)
+{
+    std::string out;
+    for (int i = 0; i < items.size(); ++i) {
+        out += i ? " " : "";
+        out += std::to_string(items[i]);
+    }
+    return out;
+}
