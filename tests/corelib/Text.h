@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdio>
+#include <initializer_list>
 #include <string>
 
 #include "corelib/QxCore.h"
@@ -10,6 +11,14 @@
 inline QxCore::String text(const char16_t* units)
 {
     return reinterpret_cast<const unsigned short*>(units);
+}
+
+inline QxCore::Array list(std::initializer_list<QxCore::Variant> elements)
+{
+    QxCore::Array array;
+    for (const QxCore::Variant& element : elements)
+        array[array.length()] = element;
+    return array;
 }
 
 // Plain characters as they are, all others by their code: "a<E9>".
@@ -30,6 +39,17 @@ inline std::string shown(const QxCore::SimpleArray& items)
     for (int i = 0; i < items.size(); ++i) {
         out += i ? " " : "";
         out += std::to_string(items[i]);
+    }
+    return out;
+}
+
+// All positions, with "-" for missing elements: "0 - 2".
+inline std::string shown(const QxCore::Array& array)
+{
+    std::string out;
+    for (unsigned i = 0; i < array.length(); ++i) {
+        out += i ? " " : "";
+        out += array.isDefined(i) ? shown(array[i].toString()) : "-";
     }
     return out;
 }
