@@ -368,17 +368,9 @@ void Array::toString(String& out) const
 
 bool Array::parse(const String& text, int mask)
 {
-    String rest = text;
-    rest.strip();
-    bool parsed = false;
-    while (!rest.isEmpty()) {
-        Variant value;
-        parsed = QxLiveObjectParseValue(nullptr, rest, value, mask) == 0;
-        if (!parsed)
-            break;
-        (*this)[data->length] = value;
-    }
-    return parsed;
+    String values = text;
+    values.strip();
+    return !values.isEmpty() && QxLiveObjectParseValues(values, *this, mask) == 0;
 }
 
 } // namespace QxCore

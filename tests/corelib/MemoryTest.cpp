@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <limits>
 #include <vector>
 
-#include "corelib/QxCore.h"
+#include "TestAllocator.h"
 #include "corelib/QxLocalContext.h"
 
 using namespace QxCore;
@@ -12,63 +11,9 @@ using namespace QxCore;
 namespace
 {
 
-// Counts what goes through it, and can have no memory left.
-class CountingAllocator : public Allocator
-{
-public:
-    using Allocator::allocMem;
-    void* allocMem(size_t size) override
-    {
-        return refuse() ? nullptr : (sizes.push_back(size), malloc(size));
-    }
-    void freeMem(void* block) override
-    {
-        ++freed;
-        free(block);
-    }
-    void* reallocMem(void* block, size_t size) override
-    {
-        return refuse() ? nullptr : (sizes.push_back(size), realloc(block, size));
-    }
-    void flush() override
-    {
-        ++flushes;
-        refusals -= helpful;
-    }
-
-    bool refuse() { return refusals > 0; }
-
-    std::vector<size_t> sizes;
-    int freed = 0, flushes = 0;
-    int refusals = 0;     // above 0: nothing is given
-    bool helpful = false; // a flush frees some memory
-};
-
-// All memory comes from an allocator of the test, and nothing is cached unless a test asks for it.
-// Registered allocators stay in their table, so there is one for all tests.
-class Memory : public ::testing::Test
+class Memory : public AllocatorTest
 {
 protected:
-    static CountingAllocator& allocator()
-    {
-        static auto* const shared = new CountingAllocator;
-        return *shared;
-    }
-
-    Memory()
-    {
-        Heap::setCacheSize(0);
-        EXPECT_TRUE(Allocator::set(&allocator()));
-        allocator().sizes.clear();
-        allocator().freed = allocator().flushes = 0;
-    }
-    ~Memory() override
-    {
-        allocator().refusals = 0;
-        Heap::setCacheSize(102400);
-        Allocator::set(nullptr);
-    }
-
     int counted() const
     {
         int count, size;
@@ -161,7 +106,7 @@ TEST_F(Memory, AFailureIsFlushedOnceThenThrown)
 TEST_F(Memory, BlocksReturnToTheAllocatorThatMadeThem)
 {
     const auto fillTheTable = [] {
-        CountingAllocator others[10];
+        TestAllocator others[10];
         void* const block = Heap::operator new(8);
         for (int i = 0; i < 9; ++i)
             if (!Allocator::set(&others[i]))

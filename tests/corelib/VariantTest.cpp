@@ -391,8 +391,8 @@ TEST(Variants, HandOverThePropertiesOfObjects)
     THashTable<Variant> table;
     table.set("one", new Variant("old"), false);
     Error error;
-    EXPECT_EQ(Variant(from, 0).getObjectProperties(table, LANGUAGE_SCRIPT | SELECT_READWRITE, &error),
-              0);
+    EXPECT_EQ(
+        Variant(from, 0).getObjectProperties(table, LANGUAGE_SCRIPT | SELECT_READWRITE, &error), 0);
     EXPECT_EQ(table.count(), 2);
     Variant target(to, 0), value;
     EXPECT_EQ(target.setObjectProperties(table, &error), 0);

@@ -1,0 +1,66 @@
+// An allocator that counts what goes through it, and can have no memory left.
+#pragma once
+
+#include <cstdlib>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "corelib/QxCore.h"
+
+class TestAllocator : public QxCore::Allocator
+{
+public:
+    using QxCore::Allocator::allocMem;
+    void* allocMem(size_t size) override
+    {
+        return refuse() ? nullptr : (sizes.push_back(size), malloc(size));
+    }
+    void freeMem(void* block) override
+    {
+        ++freed;
+        free(block);
+    }
+    void* reallocMem(void* block, size_t size) override
+    {
+        return refuse() ? nullptr : (sizes.push_back(size), realloc(block, size));
+    }
+    void flush() override
+    {
+        ++flushes;
+        refusals -= helpful;
+    }
+
+    bool refuse() { return refusals > 0; }
+
+    std::vector<size_t> sizes;
+    int freed = 0, flushes = 0;
+    int refusals = 0;     // above 0: nothing is given
+    bool helpful = false; // a flush frees some memory
+};
+
+// While a test of this kind runs, all memory comes from its allocator, and nothing is cached unless
+// it asks for that. Registered allocators stay in their table, so there is one for all tests.
+class AllocatorTest : public ::testing::Test
+{
+protected:
+    static TestAllocator& allocator()
+    {
+        static auto* const shared = new TestAllocator;
+        return *shared;
+    }
+
+    AllocatorTest()
+    {
+        QxCore::Heap::setCacheSize(0);
+        EXPECT_TRUE(QxCore::Allocator::set(&allocator()));
+        allocator().sizes.clear();
+        allocator().freed = allocator().flushes = 0;
+    }
+    ~AllocatorTest() override
+    {
+        allocator().refusals = 0;
+        QxCore::Heap::setCacheSize(102400);
+        QxCore::Allocator::set(nullptr);
+    }
+};
