@@ -20,7 +20,7 @@ constexpr int MAXSLACK = 2048;
 String* emptyObject = nullptr;
 
 // Small texts grow in small steps, which suit the sizes that the heap caches.
-int64_t capacityFor(int length)
+int64_t capacityFor(int64_t length)
 {
     const int64_t step = length <= 255 ? 16 : length <= 32767 ? 256 : 1024;
     return (length + step) / step * step - 1;
@@ -153,7 +153,6 @@ String& String::operator=(const unsigned short* units) { return *this = String(u
 
 // --- The block
 
-// A block shrinks only when much of it would stay empty.
 void String::adjust(int length)
 {
     if (length <= 0) {
@@ -161,26 +160,31 @@ void String::adjust(int length)
         return;
     }
     const int before = block->length;
+    unsigned short* const text = resize(length);
+    if (length > before)
+        std::fill(text + before, text + length, 0);
+}
+
+// A private block of the length, with the old units that fit; new ones are the caller's to write. It
+// grows by a part of itself, so that appending costs time in step, and shrinks only when much of it
+// would stay empty.
+unsigned short* String::resize(int length)
+{
     if (block->count >= 2) {
         Block* const made = allocate(length);
-        std::copy_n(block->units, std::min(before, length), made->units);
+        std::copy_n(block->units, std::min(block->length, length), made->units);
         release();
         block = made;
     } else if (length > block->capacity || block->capacity - length > std::max(MAXSLACK, length)) {
-        // Long texts grow by a part of themselves, so that appending costs time in step.
-        const int64_t room = std::min<int64_t>(length > MAXSLACK && length > before
-                                                   ? int64_t(length) + length / 2
-                                                   : length,
-                                               std::numeric_limits<int>::max() - 2048);
-        const int64_t capacity = capacityFor(static_cast<int>(std::max<int64_t>(room, length)));
-        block = static_cast<Block*>(Heap::reAlloc(
-            block, offsetof(Block, units) + (capacity + 1) * sizeof(unsigned short)));
-        block->capacity = static_cast<int>(capacity);
+        const int64_t room =
+            capacityFor(length > block->capacity ? length + int64_t(length) / 2 : length);
+        block = static_cast<Block*>(
+            Heap::reAlloc(block, offsetof(Block, units) + (room + 1) * sizeof(unsigned short)));
+        block->capacity = static_cast<int>(room);
     }
-    if (length > before)
-        std::fill(block->units + before, block->units + length, 0);
     block->length = length;
     block->units[length] = 0;
+    return block->units;
 }
 
 void String::unique()
@@ -267,9 +271,10 @@ void String::add(const unsigned short* units, int count)
     const int before = block->length;
     if (count > std::numeric_limits<int>::max() - 2048 - before)
         throw std::bad_alloc();
-    const String keep = overlaps(units) ? *this : String();
-    adjust(before + count);
-    std::copy_n(units, count, block->units + before);
+    const bool isOwn = overlaps(units); // and moves along with the block
+    const ptrdiff_t place = isOwn ? units - block->units : 0;
+    unsigned short* const text = resize(before + count);
+    std::copy_n(isOwn ? text + place : units, count, text + before);
 }
 
 // --- Comparison
@@ -393,8 +398,7 @@ void String::insert(const String& text, int position)
         return;
     const String inserted = text; // may be this string
     position = std::clamp(position, 0, before);
-    adjust(before + count);
-    unsigned short* const place = block->units + position;
+    unsigned short* const place = resize(before + count) + position;
     memmove(place + count, place, (before - position) * sizeof *place);
     std::copy_n(inserted.units(), count, place);
 }
@@ -552,8 +556,7 @@ String& String::operator+=(unsigned short unit)
         block->units[before + 1] = 0;
         block->length = before + 1;
     } else {
-        adjust(before + 1);
-        block->units[before] = unit;
+        resize(before + 1)[before] = unit;
     }
     return *this;
 }
@@ -563,8 +566,7 @@ String& String::operator+=(const char* bytes)
     const int count = bytes ? static_cast<int>(strlen(bytes)) : 0;
     if (count) {
         const int before = block->length;
-        adjust(before + count);
-        std::transform(bytes, bytes + count, block->units + before, widen);
+        std::transform(bytes, bytes + count, resize(before + count) + before, widen);
     }
     return *this;
 }

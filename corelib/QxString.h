@@ -163,6 +163,7 @@ private:
     static Block* allocate(int length);
     void release();
     void share(Block* other);
+    unsigned short* resize(int length);
     bool overlaps(const unsigned short* text) const;
 
     Block* block;

@@ -50,7 +50,7 @@ protected:
         return *shared;
     }
 
-    AllocatorTest()
+    AllocatorTest() : cacheSize(QxCore::Heap::getCacheSize())
     {
         QxCore::Heap::setCacheSize(0);
         EXPECT_TRUE(QxCore::Allocator::set(&allocator()));
@@ -60,7 +60,10 @@ protected:
     ~AllocatorTest() override
     {
         allocator().refusals = 0;
-        QxCore::Heap::setCacheSize(102400);
+        QxCore::Heap::setCacheSize(cacheSize);
         QxCore::Allocator::set(nullptr);
     }
+
+private:
+    const int cacheSize;
 };
