@@ -4,6 +4,7 @@
 
 #include "QxBuiltinEncoders.h"
 #include "QxEncoder.h"
+#include "QxErrorCode.h"
 
 namespace QxCore
 {
@@ -76,7 +77,7 @@ public:
             const int byte = encode(units[i]);
             out[i] = static_cast<char>(byte < 0 ? '?' : byte);
             if (byte < 0)
-                error = ENCODER_BAD;
+                error = ERR_CONVERSION;
         }
         return error;
     }
@@ -103,7 +104,7 @@ private:
     {
         if (byte < 0x80)
             return byte;
-        error = ENCODER_BAD;
+        error = ERR_CONVERSION;
         return REPLACEMENT;
     }
 
@@ -157,7 +158,7 @@ private:
     {
         if (byte < 0x80 || byte >= 0xA0)
             return byte;
-        error = ENCODER_CANNOT;
+        error = ERR_CANNOTCONVERT;
         return REPLACEMENT;
     }
 

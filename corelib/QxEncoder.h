@@ -48,11 +48,4 @@ public:
     int unitWidth = 1;                   // bytes; 0: varies, -1: not known
 };
 
-// The codes that conversions answer.
-enum EncoderError {
-    ENCODER_BAD = 37,
-    ENCODER_PARTIAL = 38,
-    ENCODER_CANNOT = 44,
-};
-
 } // namespace QxCore

@@ -4,6 +4,7 @@
 
 #include "QxBuiltinEncoders.h"
 #include "QxEncoder.h"
+#include "QxErrorCode.h"
 
 namespace QxCore
 {
@@ -38,12 +39,12 @@ int getCharacter(const unsigned short* units, int count, unsigned& character, in
 {
     character = units[0];
     if (isLowSurrogate(character)) {
-        error = ENCODER_BAD;
+        error = ERR_CONVERSION;
     } else if (isHighSurrogate(character)) {
         if (count < 2)
-            error = ENCODER_PARTIAL;
+            error = ERR_PARTIALCHARACTER;
         else if (!isLowSurrogate(units[1]))
-            error = ENCODER_BAD;
+            error = ERR_CONVERSION;
         else
             character = 0x10000 + ((character - 0xD800) << 10) + (units[1] - 0xDC00);
         return 2;
@@ -67,7 +68,7 @@ public:
         for (int i = 0; i < count;) {
             const int length = sequenceLength(bytes[i]);
             if (length < 1 || length > 4)
-                return ENCODER_BAD;
+                return ERR_CONVERSION;
             units += length == 4 ? 2 : 1;
             i += length;
         }
@@ -90,18 +91,18 @@ public:
         while (consumed < count && produced < outCount && !error) {
             const int length = std::max(sequenceLength(bytes[consumed]), 1);
             if (length > count - consumed) {
-                error = ENCODER_PARTIAL;
+                error = ERR_PARTIALCHARACTER;
                 break;
             }
             const long character = decode(bytes + consumed, length);
             const int units = putCharacter(character < 0 ? REPLACEMENT : unsigned(character),
                                            out + produced, outCount - produced);
             if (!units) {
-                error = ENCODER_PARTIAL;
+                error = ERR_PARTIALCHARACTER;
                 break;
             }
             if (character < 0)
-                error = ENCODER_BAD;
+                error = ERR_CONVERSION;
             produced += units;
             consumed += length;
         }
@@ -199,7 +200,7 @@ public:
             unsigned character = get(bytes + consumed);
             if (character > LASTCHARACTER) {
                 character = REPLACEMENT;
-                error = ENCODER_BAD;
+                error = ERR_CONVERSION;
             }
             const int units = putCharacter(character, out + produced, outCount - produced);
             if (!units)
@@ -209,7 +210,7 @@ public:
         }
         // A full output is no error for units, but cuts a text of characters.
         if (!error && consumed < count && (count - consumed < Width || Width == 4))
-            error = ENCODER_PARTIAL;
+            error = ERR_PARTIALCHARACTER;
         count = consumed;
         outCount = produced;
         return error;
@@ -224,7 +225,7 @@ public:
             const int read =
                 Width == 4 ? getCharacter(units + consumed, count - consumed, character, error) : 1;
             if (!error && outCount - produced < Width)
-                error = ENCODER_PARTIAL;
+                error = ERR_PARTIALCHARACTER;
             if (error)
                 break;
             for (int i = 0; i < Width; ++i)

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <string>
 
+#include "QxErrorCode.h"
 #include "QxLock.h"
 
 namespace QxCore
@@ -34,7 +35,7 @@ int convert(iconv_t converter, const char* in, size_t& inLeft, char* out, size_t
     const int error = errno;
     outLeft += kept;
     if (result == static_cast<size_t>(-1))
-        return error == E2BIG ? 0 : error == EINVAL ? ENCODER_PARTIAL : ENCODER_BAD;
+        return error == E2BIG ? 0 : error == EINVAL ? ERR_PARTIALCHARACTER : ERR_CONVERSION;
     // All is read: what the converter still holds, such as the way back to its first state, belongs
     // to the result.
     iconv(converter, nullptr, nullptr, &out, &outLeft);
