@@ -15,6 +15,8 @@ namespace QxCore
 class Heap
 {
 public:
+    static constexpr size_t ALIGNMENT = 8;
+
     static void* operator new(size_t size);
     static void* operator new(size_t size, const char* file, int line);
     static void* operator new[](size_t size) { return operator new(size); }

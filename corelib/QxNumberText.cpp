@@ -227,13 +227,13 @@ void printDouble(String& out, double value, int radix, int digits, int mode)
     if (mode == FIXED || (mode == DEFAULT && size >= 1e-6 && size < 1e21)) {
         const int integerDigits =
             size >= 1 ? static_cast<int>(std::trunc(std::log10(size))) + 1 : 0;
-        out.print("%20.*f", std::min(digits, 15 - integerDigits), value);
+        out.print("%.*f", std::min(digits, 15 - integerDigits), value);
     } else {
-        out.print("%20.*e", digits, value);
+        out.print("%.*e", digits, value);
         out.toLower();
     }
 
-    String mantissa = out.split('e'); // without the blanks of the width
+    String mantissa = out.split('e');
     String exponent = out;
     const int point = mantissa.find('.');
     if (mode == DEFAULT) {

@@ -30,6 +30,7 @@ public:
     InterfacePtr(const InterfacePtr& other) : InterfacePtr(other.object) {}
     ~InterfacePtr()
     {
+        static_assert(alignof(T) <= Heap::ALIGNMENT, "the heap can't align its members");
         if (object)
             object->release();
     }

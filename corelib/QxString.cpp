@@ -165,9 +165,9 @@ void String::adjust(int length)
         std::fill(text + before, text + length, 0);
 }
 
-// A private block of the length, with the old units that fit; new ones are the caller's to write. It
-// grows by a part of itself, so that appending costs time in step, and shrinks only when much of it
-// would stay empty.
+// A private block of the length, with the old units that fit; new ones are the caller's to write.
+// It grows by a part of itself, so that appending costs time in step, and shrinks only when much of
+// it would stay empty.
 unsigned short* String::resize(int length)
 {
     if (block->count >= 2) {
