@@ -123,11 +123,12 @@ String LiveTextReader::takeClassName()
     const unsigned short* unit = at;
     while (unit < end && UnicodeUtils::iswalnum(*unit))
         ++unit;
-    const String name(at, static_cast<int>(unit - at));
+    const int length = static_cast<int>(unit - at);
     while (unit < end && isBlank(*unit))
         ++unit;
-    if (name.isEmpty() || unit == end || *unit != '{')
+    if (unit == end || *unit != '{')
         return String();
+    const String name(at, length);
     at = unit;
     return name;
 }
