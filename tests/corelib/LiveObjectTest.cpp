@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <functional>
 #include <memory>
 
@@ -301,6 +302,18 @@ TEST_F(LiveObjects, TakeNewNamesOnlyWhenTheyAreDynamic)
     EXPECT_TRUE(thing->hasOperators());
     thing->reset();
     EXPECT_FALSE(thing->hasOperators());
+}
+
+TEST_F(LiveObjects, RefuseNewNamesWhenTheIdsAreUsedUp)
+{
+    // In a process of its own, since ids never come back.
+    const auto useUp = [this] {
+        int id = 0;
+        while (id < ID_CONSTRUCTOR - 1)
+            id = LiveBase::getNextID();
+        std::_Exit(thing->createIDForName("late", id, 0));
+    };
+    EXPECT_EXIT(useUp(), testing::ExitedWithCode(ERR_NOMEMBER), "");
 }
 
 TEST_F(LiveObjects, KeepPermanentPropertiesUntilTheyAreReset)
