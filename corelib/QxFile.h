@@ -17,7 +17,7 @@ struct FileData : Root {
     String encodingName;
     const Encoder* encoder = nullptr; // never null once constructed
     FILE* stream = nullptr;
-    int size = -1;                    // -1: not measured yet
+    bool writing = false;             // the last operation; stdio wants to know when that changes
     int lineFeed = String::LF_SYSTEM; // String::CRLFEncoding
     int error = 0;                    // of resolving the path
 };
@@ -36,7 +36,7 @@ public:
     // effect on this platform.
     virtual int open(const String& mode, unsigned type, unsigned creator);
     virtual int close();
-    virtual int read(int count, String& out); // characters; below 0: all
+    virtual int read(int count, String& out); // characters; below 0: all that is left
     virtual int readln(String& out);
     virtual int getContent(String& out, int maxSize);
     virtual bool eof() const;

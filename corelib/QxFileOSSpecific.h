@@ -3,6 +3,8 @@
 // of the error table.
 #pragma once
 
+#include <dirent.h>
+
 #include "QxFileSpec.h"
 
 namespace QxCore
@@ -10,7 +12,16 @@ namespace QxCore
 
 class FileFilter;
 struct FileData;
-struct FolderData;
+
+struct FolderData : Root {
+    explicit FolderData(const FileSpec& folder) : folder(&folder) {}
+    FolderData(const FolderData&) = delete;
+    FolderData& operator=(const FolderData&) = delete;
+    ~FolderData() override;
+
+    const FileSpec* folder;
+    DIR* listing = nullptr;
+};
 
 class FileOSSpecific
 {
@@ -28,6 +39,7 @@ public:
     static const char* getFileSystemName();
     static char getPathSeparator();
     static bool isEqual(const FileSpecData& a, const FileSpecData& b);
+    static bool isSameFile(const FileSpecData& a, const FileSpecData& b); // by whatever names
 
     static String getFullPath(const String& path); // absolute, without "." and ".."
     static String path2uri(const String& path, bool abbreviateHome);
@@ -49,8 +61,10 @@ public:
     static int makeDir(const FileSpecData& spec);
     static int removeDir(const FileSpecData& spec);
     static int remove(const FileSpecData& spec);
+    // These never replace anything. The specification then names the file at its new place.
     static int rename(FileSpecData& spec, const String& newName);
     static int move(FileSpecData& spec, const String& folder);
+    static int moveTo(FileSpecData& spec, const String& path);
     static int createAlias(const FileSpecData& link, const String& target, bool resolve);
     static int resolveAlias(const FileSpecData& from, FileSpecData& to); // one link
     static int run(const FileSpecData& program); // waits for its end; no shell reads the path

@@ -15,10 +15,14 @@ class FileFilter;
 class TemporaryFile : public Refcountable
 {
 public:
-    explicit TemporaryFile(const String& path) : path(path) {}
+    explicit TemporaryFile(const String& path);
     ~TemporaryFile() override;
 
-    String path;
+    static bool isTaken(const String& path); // the file need not exist yet
+
+private:
+    const String path;
+    TemporaryFile* next;
 };
 
 struct FileSpecData : Root {
@@ -60,6 +64,7 @@ public:
     bool getParentSpec(FileSpec& out) const;
     int resolve(FileSpec& out) const; // the target of a link, or a copy
     String getResolvedPath() const;
+    bool isFolder() const;
 
     // Times in seconds since 1970: of the last change of status and of content. May be null.
     short getAttributes(int* changed, int* modified) const;

@@ -30,6 +30,8 @@ public:
     void toString(String& text) const override;
 
 protected:
+    UnitValue* getUnits() const; // null when the object holds none
+
     LivePropertyManager properties;
     bool isFactory = false;
 };

@@ -1,0 +1,122 @@
+#include "QxUnitValue.h"
+
+#include "QxLocalContext.h"
+#include "QxUnitConverter.h"
+#include "QxVariant.h"
+
+namespace QxCore
+{
+namespace
+{
+
+int sign(double difference)
+{
+    return (difference > 0) - (difference < 0);
+}
+
+// One base unit: of the value itself, or else of the thread.
+UnitValue baseOf(const UnitValue& value)
+{
+    if (value.baseType != UNIT_NONE)
+        return UnitValue(value.baseType, value.baseFactor);
+    UnitValue base;
+    UnitValue::getBaseUnit(base);
+    return base;
+}
+
+} // namespace
+
+UnitValue::UnitValue(const String& text)
+{
+    UnitConverterTable::parse(text, *this);
+}
+
+UnitValue& UnitValue::operator=(const String& text)
+{
+    return *this = UnitValue(text);
+}
+
+void UnitValue::getBaseUnit(UnitValue& result)
+{
+    const LocalContext* const context = LocalContext::get();
+    result.type = static_cast<unsigned>(context->baseUnit);
+    result.value = context->baseFactor;
+}
+
+void UnitValue::setBaseUnit(const UnitValue& base)
+{
+    LocalContext* const context = LocalContext::get();
+    context->baseUnit = static_cast<int>(base.type);
+    context->baseFactor = base.value;
+}
+
+bool UnitValue::convert(unsigned to, UnitValue& result) const
+{
+    double number;
+    if (UnitConverterTable::convert(*this, to, number, nullptr)) {
+        const UnitValue base = baseOf(*this);
+        const UnitValue inBase(base.type, base.value * value);
+        unsigned ignored;
+        if (UnitConverterTable::convert(inBase, to, number, nullptr)) {
+            if (!UnitConverterTable::findBase(to, ignored) ||
+                UnitConverterTable::convert(*this, base.type, number, nullptr))
+                return false;
+            number /= base.value;
+        }
+    }
+    if (type != to && type == UNIT_PERCENT)
+        number /= 100;
+    if (type != to && to == UNIT_PERCENT)
+        number *= 100;
+    result.type = to;
+    result.value = number;
+    return true;
+}
+
+bool UnitValue::convert(unsigned to)
+{
+    return convert(to, *this);
+}
+
+int UnitValue::convertToBase(UnitValue& result) const
+{
+    if (!UnitConverterTable::convertToBase(*this, result, nullptr))
+        return 0;
+    const UnitValue base = baseOf(*this);
+    const double number = base.value * value;
+    return UnitConverterTable::convertToBase(
+        UnitValue(base.type, type == UNIT_PERCENT ? number / 100 : number), result, nullptr);
+}
+
+int UnitValue::convertToBase()
+{
+    return convertToBase(*this);
+}
+
+int UnitValue::cmp(const UnitValue& other) const
+{
+    if (type == other.type)
+        return sign(value - other.value);
+    UnitValue a, b;
+    if (convertToBase(a) || other.convertToBase(b) || a.type != b.type)
+        return NOT_COMPARABLE;
+    return sign(a.value - b.value);
+}
+
+bool UnitValue::operator==(const UnitValue& other) const
+{
+    return type == other.type ? value == other.value : !cmp(other);
+}
+
+bool UnitValue::operator<(const UnitValue& other) const
+{
+    return type == other.type ? value < other.value : type < other.type;
+}
+
+void UnitValue::toString(String& text) const
+{
+    if (!UnitConverterTable::getUnitExpr(*this, text))
+        text.print("UnitValue %f", value);
+}
+
+} // namespace QxCore
