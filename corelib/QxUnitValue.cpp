@@ -1,5 +1,8 @@
 #include "QxUnitValue.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "QxLocalContext.h"
 #include "QxUnitConverter.h"
 #include "QxVariant.h"
@@ -100,7 +103,10 @@ int UnitValue::cmp(const UnitValue& other) const
     UnitValue a, b;
     if (convertToBase(a) || other.convertToBase(b) || a.type != b.type)
         return NOT_COMPARABLE;
-    return sign(a.value - b.value);
+    // What the conversions rounded is no difference: 1 inch is 2.54 cm.
+    const double rounding = 1e-14 * std::max(std::abs(a.value), std::abs(b.value));
+    const double difference = a.value - b.value;
+    return std::abs(difference) <= rounding ? 0 : sign(difference);
 }
 
 bool UnitValue::operator==(const UnitValue& other) const
