@@ -139,7 +139,8 @@ bool Broadcaster::broadcast(int id) const
 }
 
 // Listeners come and go while others are being notified. Whoever is listed when their turn comes is
-// notified, once; when the list disappears, that is the end.
+// notified, once; when the list disappears, that is the end. A list that only appears now is for the
+// next message.
 bool Broadcaster::broadcast(Message& message) const
 {
     if (!data)
@@ -154,9 +155,10 @@ bool Broadcaster::broadcast(Message& message) const
         TSimpleArray<Listener> listeners;
         TSimpleArray<Listener> notified;
         for (int index = 0; !handled; ++index) {
-            if (hasList && !data->byID.hasKey(id))
+            const auto* const list = hasList ? data->byID.find(id) : nullptr;
+            if (hasList && !list)
                 break;
-            const TSimpleArray<Listener>& current = data->choose(id);
+            const TSimpleArray<Listener>& current = list ? list->listeners : data->all;
             if (!(current == listeners)) {
                 listeners = current;
                 index = 0;

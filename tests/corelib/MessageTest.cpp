@@ -89,6 +89,12 @@ TEST_F(Messages, OfIdsWithAListDontReachTheListenersOfAll)
     listen({&a}, MSG_ALL); // now it is only in the list of all
     source->broadcast(MSG_INVALIDATED);
     EXPECT_EQ(log, "bloIv aloIv ");
+
+    log.clear();
+    b.react = [this](Message&) { return listen({&c}), false; }; // for the next message
+    source->broadcast(MSG_INVALIDATED);
+    source->broadcast(MSG_INVALIDATED);
+    EXPECT_EQ(log, "bloIv aloIv cloIv ");
 }
 
 TEST_F(Messages, ReachEveryListenerOnceWhileListenersComeAndGo)
