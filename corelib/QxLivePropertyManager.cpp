@@ -349,6 +349,7 @@ void LivePropertyManager::registerProperty(const char* name, int id, int flags, 
     if (const LivePropertyInfo* const rows = impl->getStaticPropertyList()) {
         auto own = std::make_unique<DynamicPropertyManager>();
         own->registerProperties(rows);
+        operators = static_cast<StaticPropertyManager*>(impl)->hasOperators();
         impl->release();
         impl = own.release();
     }

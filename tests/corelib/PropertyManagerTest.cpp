@@ -152,6 +152,11 @@ TEST(PropertyTables, KnowWhetherTheyHoldOperators)
     EXPECT_FALSE(table.hasOperators());
     table.registerProperty(adding[0]);
     EXPECT_TRUE(table.hasOperators());
+
+    LivePropertyManager exchanged;
+    exchanged.registerProperties(adding);
+    exchanged.registerProperty("late", 1, INFO_READWRITE, nullptr);
+    EXPECT_TRUE(exchanged.hasOperators());
 }
 
 TEST(PropertyTables, MayUseTheMemoryOfAnEarlierTable)
