@@ -183,24 +183,26 @@ int LiveObject::getIDForName(const String& name, int& id, InfoType& type, int ma
     type = INFO_UNKNOWN;
     if (!isUsable())
         return ERR_INVALIDOBJECT;
-    if (const LiveProperty* const property = data->find(name, mask & SELECT_IGNORECASE)) {
-        id = property->id;
-        type = property->getKind();
-        return 0;
-    }
-    if (propertyManager) {
-        Locked hold(propertyManager->lock);
-        if (!propertyManager->getIDForName(name, id, type, mask))
+    return guarded([&]() -> int {
+        if (const LiveProperty* const property = data->find(name, mask & SELECT_IGNORECASE)) {
+            id = property->id;
+            type = property->getKind();
             return 0;
-    }
-    for (int i = data->components.size(); i-- > 0;) {
-        const int code = data->components[i]->getIDForName(*this, name, id, type, mask);
-        if (code != ERR_UNDEFINED)
-            return type == INFO_HIDDEN ? ERR_UNDEFINED : code;
-    }
-    if (!(flags & DYNAMIC) || !isListening(MSG_GETID))
-        return ERR_UNDEFINED;
-    return guarded([&] { return askListenersForName(name, id, type, mask); });
+        }
+        if (propertyManager) {
+            Locked hold(propertyManager->lock);
+            if (!propertyManager->getIDForName(name, id, type, mask))
+                return 0;
+        }
+        for (int i = data->components.size(); i-- > 0;) {
+            const int code = data->components[i]->getIDForName(*this, name, id, type, mask);
+            if (code != ERR_UNDEFINED)
+                return type == INFO_HIDDEN ? ERR_UNDEFINED : code;
+        }
+        if (!(flags & DYNAMIC) || !isListening(MSG_GETID))
+            return ERR_UNDEFINED;
+        return askListenersForName(name, id, type, mask);
+    });
 }
 
 // A listener that knows the name answers with an id and a kind. The property is remembered, its
@@ -259,21 +261,24 @@ int LiveObject::getNameForID(int id, String& name, int mask) const
     name.erase();
     if (!isUsable())
         return ERR_INVALIDOBJECT;
-    if (const LiveProperty* const property = data->find(id)) {
-        name = property->name;
-        return 0;
-    }
-    if (propertyManager) {
-        Locked hold(propertyManager->lock);
-        if (!propertyManager->getNameForID(id, name, mask))
+    const int code = guarded([&]() -> int {
+        if (const LiveProperty* const property = data->find(id)) {
+            name = property->name;
             return 0;
-    }
-    if (data->firstComponent([&](LiveComponent& component) {
+        }
+        if (propertyManager) {
+            Locked hold(propertyManager->lock);
+            if (!propertyManager->getNameForID(id, name, mask))
+                return 0;
+        }
+        const LiveComponent* const found = data->firstComponent([&](LiveComponent& component) {
             return !component.getNameForID(*this, id, name, mask);
-        }))
-        return 0;
-    name.erase();
-    return ERR_UNDEFINED;
+        });
+        return found ? 0 : ERR_UNDEFINED;
+    });
+    if (code)
+        name.erase();
+    return code;
 }
 
 InfoType LiveObject::getType(int id) const

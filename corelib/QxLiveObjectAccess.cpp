@@ -150,39 +150,46 @@ int LiveObject::call(int id) { return call(id, Array()); }
 int LiveObject::get(const String& name, Variant& result, Error* error)
 {
     result.doErase();
-    int id;
-    InfoType type;
-    int code = getIDForName(name, id, type, LANGUAGE_SCRIPT);
-    if (!code)
-        code =
-            type == INFO_READONLY || type == INFO_READWRITE ? get(id, result, error) : ERR_NOMEMBER;
+    int id = 0;
+    const int code = guarded([&]() -> int {
+        InfoType type;
+        if (const int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT))
+            return failure;
+        return type == INFO_READONLY || type == INFO_READWRITE ? get(id, result, error)
+                                                               : ERR_NOMEMBER;
+    });
     return setError(code, id, error, false);
 }
 
 int LiveObject::put(const String& name, const Variant& value, int newFlags, Error* error)
 {
-    int id;
-    InfoType type;
-    int code = getIDForName(name, id, type, LANGUAGE_SCRIPT);
-    if (code == ERR_UNDEFINED && newFlags != -1) {
-        code = createIDForName(name, id, newFlags);
-        type = INFO_READWRITE;
-    }
-    if (!code)
-        code = type == INFO_READONLY    ? ERR_READONLY
+    int id = 0;
+    const int code = guarded([&]() -> int {
+        InfoType type;
+        int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT);
+        if (failure == ERR_UNDEFINED && newFlags != -1) {
+            failure = createIDForName(name, id, newFlags);
+            type = INFO_READWRITE;
+        }
+        if (failure)
+            return failure;
+        return type == INFO_READONLY    ? ERR_READONLY
                : type != INFO_READWRITE ? ERR_NOMEMBER
                                         : put(id, value, error);
+    });
     return setError(code, id, error, false);
 }
 
 int LiveObject::call(const String& name, const Array& args, Variant& result, Error* error)
 {
     result.doErase();
-    int id;
-    InfoType type;
-    int code = getIDForName(name, id, type, LANGUAGE_SCRIPT);
-    if (!code)
-        code = type == INFO_METHOD ? call(id, args, result, error) : ERR_NOTFUNCTION;
+    int id = 0;
+    const int code = guarded([&]() -> int {
+        InfoType type;
+        if (const int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT))
+            return failure;
+        return type == INFO_METHOD ? call(id, args, result, error) : ERR_NOTFUNCTION;
+    });
     return setError(code, id, error, false);
 }
 

@@ -428,6 +428,29 @@ TEST_F(LiveObjects, ReadAndWriteThroughTheirComponents)
     EXPECT_EQ(message(error), cases[3].message);
 }
 
+TEST_F(LiveObjects, AnswerExceptionsWithCodes)
+{
+    struct Thrower : LiveComponent {
+        int getIDForName(const LiveObject&, const String& name, int& id, InfoType& type,
+                         int) const override
+        {
+            if (!name.cmp("unnamed"))
+                throw std::bad_alloc();
+            id = PLUGGED;
+            type = name.cmp("method") ? INFO_READWRITE : INFO_METHOD;
+            return 0;
+        }
+        InfoType getType(const LiveObject&, int) const override { throw std::bad_alloc(); }
+    };
+    thing->addComponent(*own(new Thrower));
+    EXPECT_EQ(thing->get(PLUGGED, value, &error), ERR_OUTOFMEMORY);
+    EXPECT_EQ(error.code(), ERR_OUTOFMEMORY);
+    EXPECT_EQ(thing->put(PLUGGED, value, nullptr), ERR_OUTOFMEMORY);
+    EXPECT_EQ(thing->call("method", nullptr), ERR_OUTOFMEMORY);
+    EXPECT_EQ(find(*thing, "unnamed"), "code -28");
+    EXPECT_EQ(thing->get("unnamed", value, nullptr), ERR_OUTOFMEMORY);
+}
+
 TEST_F(LiveObjects, CallMethodsOfTheirOwnClassUnlessTheyAreGeneric)
 {
     thing->addComponent(*plugin);
