@@ -3,6 +3,7 @@
 
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCIcons.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCTreeWalk.h"
@@ -232,11 +233,7 @@ void e3_NODE::DrawSelection(e3_VIEWPORT* viewport, const MATRIX3D*, const MATRIX
 
 void e3_NODE::DrawAxis(e3_VIEWPORT* viewport, const MATRIX3D* matrix, uint32_t axisFlags)
 {
-    float size = 0;
-    if (scene && !scene->gridBox.IsEmpty()) {
-        const POINT3D edges = scene->gridBox.max - scene->gridBox.min;
-        size = 0.3f * std::max({edges.x, edges.y, edges.z});
-    }
+    const float size = scene ? 0.3f * SCENEBOX(scene).size : 0;
     viewport->PaintAxis(matrix, size, axisFlags);
 }
 
