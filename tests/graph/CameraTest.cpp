@@ -4,9 +4,11 @@
 #include <numbers>
 
 #include "MessageLog.h"
+#include "RunningEngine.h"
 #include "Streams.h"
 #include "TestContext.h"
 #include "TestScene.h"
+#include "TestView.h"
 
 using std::numbers::pi;
 using testing::ElementsAre;
@@ -43,6 +45,26 @@ float FloatParam(e3_GENERIC* object, int id)
     float value = -99;
     object->GetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
     return value;
+}
+
+// The numbers of the parameters that an object describes, in order.
+std::vector<int> DescribedParams(e3_GENERIC* object)
+{
+    const e3_PTR<e3_EXTENSION> document(api->CreateExtension(E3_XMLDOCUMENT));
+    auto* const node = dynamic_cast<e3_XMLNODE*>(document.get());
+    if (!node) {
+        ADD_FAILURE() << "no XML module";
+        return {};
+    }
+    EXPECT_EQ(object->QueryInfo(node, 0), 1);
+    const auto stream = NewMemoryStream();
+    node->SaveText(stream.get());
+    const auto bytes = Bytes(stream.get());
+    const std::string text(bytes.begin(), bytes.end()), mark = " prop=\"";
+    std::vector<int> params;
+    for (size_t at = 0; (at = text.find(mark, at)) != text.npos;)
+        params.push_back(std::stoi(text.substr(at += mark.size())));
+    return params;
 }
 
 } // namespace
@@ -131,6 +153,48 @@ TEST(Camera, MendsAnUpPointOnItsLine)
         ExpectNear(camera->up, c.mended, 1e-4f);
         EXPECT_EQ(context.messages.size(), c.isMended ? 2u : 0u);
     }
+}
+
+TEST(Camera, LooksAlongTheZAxisOfItsView)
+{
+    const e3_PTR<CAMERA3D> camera(new CAMERA3D(nullptr));
+    const e3_PTR<e3_NODE> node(e3_NODE::Create(nullptr));
+    MATRIX3D place, view;
+    place.SetTranslate(POINT3D(10, 0, 0));
+    node->SetMatrix(&place, false);
+    camera->GetWorldToView(node.get(), &view);
+    ExpectNear(view.PointTransform(POINT3D(10, 0, -5)), {0, 0, 5});
+    ExpectNear(view.PointTransform(POINT3D(11, 2, -5)), {-1, 2, 5});
+
+    camera->GetWorldToView(POINT3D(0, 0, 7), POINT3D(0, 0, 8), POINT3D(1, 0, 7), &view);
+    ExpectNear(view.PointTransform(POINT3D(3, 1, 9)), {-1, 3, 2});
+}
+
+TEST(Camera, TurnsItsUpPointAboutTheViewingLine)
+{
+    const struct {
+        POINT3D target, up, turned;
+    } cases[] = {
+        {{0, 0, -1}, {0, 1, 0}, {1, 0, 0}},
+        {{0, 0, -1}, {0, 0.43f, -0.9f}, {0, 0.43f, -0.9f}},
+        {{1, 1, 4}, {-1, -1, -4}, {-1, -1, -4}}, // straight behind the eye
+        {{0, 0, -1}, {0, 0, 0}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        const e3_PTR<CAMERA3D> camera(new CAMERA3D(nullptr));
+        camera->target = c.target;
+        camera->up = c.up;
+        camera->CheckUP();
+        ExpectNear(camera->up, c.turned);
+    }
+}
+
+TEST(Camera, DescribesItsParameters)
+{
+    const RunningEngine engine;
+    const e3_PTR<CAMERA3D> camera(new CAMERA3D(nullptr));
+    EXPECT_THAT(DescribedParams(camera.get()),
+                ElementsAre(503, 502, 501, 507, 509, 508, 504, 505, 506));
 }
 
 // --- Lights
@@ -285,4 +349,59 @@ TEST(Bone, SavesItsEndsAndValues)
     loaded->Flip(0);
     EXPECT_EQ(loaded->head, POINT3D(1, 3, 2));
     EXPECT_FALSE(loaded->Compare(bone.get(), 0));
+}
+
+TEST(Bone, DescribesItsParameters)
+{
+    const RunningEngine engine;
+    const e3_PTR<TBONE3D> bone(new TBONE3D(nullptr));
+    EXPECT_THAT(DescribedParams(bone.get()), ElementsAre(350, 354, 351, 352, 308, 353, 355, 356));
+}
+
+namespace
+{
+
+struct BoneScene : TestScene {
+    bool _IsShowBones(e3_VIEWPORT*) override { return showBones; }
+
+    bool showBones = false;
+};
+
+// Hits the first line that it is asked for, and none of the others.
+struct LineLens : TestLens {
+    bool HitLine(const MATRIX3D*, const POINT3D* a, const POINT3D* b, e3_HITTEST*) override
+    {
+        lines.emplace_back(*a, *b);
+        return lines.size() == 1;
+    }
+
+    std::vector<std::pair<POINT3D, POINT3D>> lines;
+};
+
+} // namespace
+
+TEST(Bone, IsPickedByTheEdgesOfItsSpindle)
+{
+    const e3_PTR<BoneScene> scene(new BoneScene);
+    const e3_PTR<TBONE3D> bone(new TBONE3D(scene.get()));
+    bone->tail = {0, 0, 10};
+    TestViewport viewport;
+    LineLens lens;
+    viewport.lens = &lens;
+    e3_HITTEST pick;
+    pick.viewport = &viewport;
+    EXPECT_FALSE(bone->HitTest(&pick, nullptr));
+    EXPECT_TRUE(lens.lines.empty());
+
+    scene->showBones = true;
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(100, 0, 0));
+    EXPECT_TRUE(bone->HitTest(&pick, &place));
+    EXPECT_EQ(pick.hit.index, 0);
+    ASSERT_EQ(lens.lines.size(), 12u);
+    ExpectNear(lens.lines[0].first, {100, 0, 0});
+    ExpectNear(lens.lines[0].second, {101, -1, 1});
+    ExpectNear(lens.lines[1].second, {100, 0, 10});
+    ExpectNear(lens.lines[9].first, {99, -1, 1});
+    ExpectNear(lens.lines[9].second, {99, 1, 1});
 }

@@ -163,6 +163,37 @@ TEST_F(IconScene, ShowsAndPicksEveryKindOfLight)
     }
 }
 
+TEST_F(IconScene, ShowsAndPicksOtherCamerasThanItsOwn)
+{
+    const e3_PTR<CAMERA3D> lookout(new CAMERA3D(scene));
+    const e3_PTR<e3_NODE> node(e3_NODE::Create(scene));
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(1, 2, 3));
+    RENDER_SPEC2 prepare;
+    RENDER_SPEC draw;
+    EXPECT_EQ(lookout->Render(&view, node.get(), &place, draw, nullptr), E3_NOTIMPLEMENTED);
+    draw.pass = RENDER_PASS_MAIN;
+    EXPECT_EQ(lookout->Render(&view, node.get(), &place, draw, nullptr), 1);
+    ASSERT_EQ(driver->polygons.size(), 124u);
+    const MATRIX3D& icon = driver->polygons[0].matrix; // its model looks along y, with z upwards
+    EXPECT_LT((icon.PointTransform(POINT3D(0, 1, 0)) - POINT3D(1, 2, -37)).Length(), 1e-4f);
+    EXPECT_LT((icon.PointTransform(POINT3D(0, 0, 1)) - POINT3D(1, 42, 3)).Length(), 1e-4f);
+
+    const auto isShown = [&](e3_NODE* cameraNode) {
+        e3_HITTEST pick;
+        pick.viewport = &view;
+        pick.testNode = cameraNode;
+        pick.ray = {{1.3, 2.2, 100}, {0, 0, -1}};
+        const bool isHit = lookout->HitTest(&pick, &place);
+        EXPECT_EQ(lookout->PreRender(&view, cameraNode, &place, prepare, nullptr), isHit);
+        return isHit;
+    };
+    EXPECT_TRUE(isShown(node.get()));
+    EXPECT_FALSE(isShown(camera));
+    node->flags |= e3_FLAG_AUXILIARY;
+    EXPECT_FALSE(isShown(node.get()));
+}
+
 TEST_F(IconScene, KeepsRoomForIconsInTheView)
 {
     scene->bounds = {{0, 0, 0}, {24, 12, 6}};

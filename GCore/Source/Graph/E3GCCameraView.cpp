@@ -1,5 +1,6 @@
 // A camera's points as matrices: what lenses look through, where the icon stands, and the mending
 // of up points that give no direction.
+#include <algorithm>
 #include <cmath>
 
 #include "Foundation/E3CContext.h"
@@ -154,9 +155,10 @@ void CAMERA3D::CheckUP()
         return;
     const float lookLength = (target - origin).Length();
     POINT3D look = target - origin, top = up - origin;
-    const float cosine = Dot(look.Normalize(), top.Normalize());
+    float cosine = Dot(look.Normalize(), top.Normalize());
     if (!(cosine < 0.9f))
         return;
+    cosine = std::max(cosine, -1.0f); // opposite directions may come out just below
     const float angle = static_cast<float>(PI - static_cast<float>(std::acos(double(cosine))));
     MATRIX3D turn;
     turn.SetRotate(ANGLEAXISex(POINT3D(), look, angle));
