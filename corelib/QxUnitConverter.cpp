@@ -153,10 +153,10 @@ int UnitConverterTable::convertToBase(const UnitValue& value, UnitValue& result,
 
 bool UnitConverterTable::getUnitExpr(const UnitValue& value, String& text)
 {
-    if (isWildcard(value.type)) {
+    if (isWildcard(value.type))
         text.print(value.type == UNIT_ANY ? "%f <any type>" : "%f <no type>", value.value);
+    if (value.type == UNIT_ANY)
         return false;
-    }
     const Locked hold(LOCK_FACTORIES);
     const ConverterList& list = getTable();
     bool found = false;

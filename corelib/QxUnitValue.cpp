@@ -36,7 +36,9 @@ UnitValue::UnitValue(const String& text)
 
 UnitValue& UnitValue::operator=(const String& text)
 {
-    return *this = UnitValue(text);
+    if (UnitConverterTable::parse(text, *this))
+        *this = UnitValue();
+    return *this;
 }
 
 void UnitValue::getBaseUnit(UnitValue& result)
@@ -106,7 +108,7 @@ int UnitValue::cmp(const UnitValue& other) const
     // What the conversions rounded is no difference: 1 inch is 2.54 cm.
     const double rounding = 1e-14 * std::max(std::abs(a.value), std::abs(b.value));
     const double difference = a.value - b.value;
-    return std::abs(difference) <= rounding ? 0 : sign(difference);
+    return std::abs(difference) < rounding ? 0 : sign(difference);
 }
 
 bool UnitValue::operator==(const UnitValue& other) const

@@ -77,12 +77,12 @@ void setUnits(Variant& result, unsigned type, double value)
 void add(const UnitValue& own, double sign, const Variant& other, bool reversed, Variant& result)
 {
     const UnitValue* const units = other.getUnitValue();
-    const double number = units ? units->value : other.doGetDouble();
-    UnitValue left(own), right(units ? *units : UnitValue(own.type, number));
+    UnitValue left(own), right(units ? *units : UnitValue(own.type, other.doGetDouble()));
+    const bool isNumber = units || !std::isnan(right.value);
     if (reversed)
         std::swap(left, right);
     UnitValue a, b;
-    if (std::isnan(number)) {
+    if (!isNumber) {
         result.setNaN();
     } else if (left.type == right.type) {
         setUnits(result, left.type, left.value + sign * right.value);
