@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <memory>
+#include <sys/stat.h>
 #include <vector>
 
 #include "QxEncoder.h"
@@ -39,6 +40,11 @@ bool isHighSurrogate(unsigned short unit)
     return (unit & 0xFC00) == 0xD800;
 }
 
+bool isLowSurrogate(unsigned short unit)
+{
+    return (unit & 0xFC00) == 0xDC00;
+}
+
 // Clears the stream's error. The end of the file shows only when something tried to read past it.
 int streamState(FILE* stream, int code)
 {
@@ -57,13 +63,16 @@ void setDirection(FileData& file, bool writing)
     file.writing = writing;
 }
 
+// Without a seek, which would drop the buffer and forget the end of the file. What is written but
+// still in the buffer ends at the position.
 int measure(FILE* stream, int& size)
 {
+    struct stat status;
     const long position = ftell(stream);
-    if (position < 0 || fseek(stream, 0, SEEK_END))
+    if (position < 0 || fstat(fileno(stream), &status))
         return ERR_IO;
-    const long end = ftell(stream);
-    if (fseek(stream, position, SEEK_SET) || end < 0 || end > INT_MAX)
+    const long end = std::max<long>(status.st_size, position);
+    if (end > INT_MAX)
         return ERR_IO;
     size = static_cast<int>(end);
     return 0;
@@ -92,18 +101,33 @@ private:
             const int got = static_cast<int>(fread(bytes, 1, size, file.stream));
             const bool atEnd = got < size;
             int used = got, length = LASTBLOCK;
-            file.encoder->toUnicode(bytes, used, units, length, false);
-            if (!got || (!length && (atEnd || !used)))
-                return; // nothing, or only a part of a character
-            const int taken = take(units, length, atEnd, count, line, out, done);
-            if (taken < length) {
-                used = got;
-                length = taken;
-                file.encoder->toUnicode(bytes, used, units, length, false);
+            const int code = file.encoder->toUnicode(bytes, used, units, length, false);
+            if (!length) { // the end, maybe within a character, or what is no character
+                if (code == ERR_CONVERSION)
+                    fseek(file.stream, start + 1, SEEK_SET);
+                return;
             }
+            const int taken = take(units, length, atEnd, count, line, out, done);
+            if (taken < length)
+                used = bytesOf(taken, bytes, got);
             if (done || used < got)
                 fseek(file.stream, start + used, SEEK_SET); // also forgets the end of the file
         }
+    }
+
+    // How many bytes the first units of a block take. None takes less than one, so every step adds
+    // what is missing at least to what was decoded.
+    int bytesOf(int count, const char* bytes, int size) const
+    {
+        unsigned short units[LASTBLOCK];
+        for (int used = count; used < size;) {
+            int part = used, length = LASTBLOCK;
+            file.encoder->toUnicode(bytes, part, units, length, false);
+            if (length >= count)
+                return used;
+            used = std::max(used + 1, part + count - length);
+        }
+        return size;
     }
 
     // Appends to out and answers how many units are used up.
@@ -115,7 +139,9 @@ private:
         while (next < length && !done) {
             const unsigned short unit = units[next];
             const bool ends = translate && isLineEnd(unit);
-            if ((ends || isHighSurrogate(unit)) && next && next + 1 == length && !atEnd)
+            // In files of 2-byte characters, half a pair is one of them.
+            const bool wide = isHighSurrogate(unit) && file.encoder->unitWidth != 2;
+            if ((ends || wide) && next && next + 1 == length && !atEnd)
                 break; // what follows decides
             ++next;
             if (ends && next < length && isLineEnd(units[next]) && units[next] != unit)
@@ -124,7 +150,7 @@ private:
             if (ends && line)
                 break;
             text.push_back(ends ? '\n' : unit);
-            if (isHighSurrogate(unit) && next < length)
+            if (wide && next < length && isLowSurrogate(units[next]))
                 text.push_back(units[next++]);
         }
         out.add(text.data(), static_cast<int>(text.size()));
@@ -138,8 +164,9 @@ private:
 // Whether the text holds characters of several bytes and is all UTF-8. The last may be cut off.
 bool isUtf8(const unsigned char* bytes, int length)
 {
+    constexpr int LASTSTART = 2040; // of a character that counts
     bool wide = false;
-    for (int i = 0; i < length;) {
+    for (int i = 0; i < length && i <= LASTSTART;) {
         const unsigned char lead = bytes[i++];
         if (lead < 0x80)
             continue;
@@ -287,7 +314,8 @@ int File::read(int count, String& out)
     } else if (count) {
         CharacterReader(*data, translate).readCharacters(count, out);
     }
-    return streamState(data->stream, code);
+    code = streamState(data->stream, code);
+    return code == ERR_ENDOFFILE && !size ? 0 : code; // an empty file was read whole
 }
 
 int File::readln(String& out)

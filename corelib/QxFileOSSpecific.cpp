@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <new>
 #include <spawn.h>
 #include <string>
 #include <sys/stat.h>
@@ -42,9 +43,9 @@ public:
     {
         const char* encoded;
         int length;
-        if (!path.encode(encoded, length, Encoder::getSystem()))
-            bytes.assign(encoded, length);
-        usable = !bytes.empty() && bytes.find('\0') == std::string::npos;
+        usable = !path.encode(encoded, length, Encoder::getSystem());
+        bytes.assign(encoded, length);
+        usable = usable && bytes.find('\0') == std::string::npos;
         errno = EINVAL; // what the caller reports for an unusable path
     }
 
@@ -109,6 +110,26 @@ String joinPaths(const String& base, const String& path)
     return full.isEmpty() ? String("/") : full;
 }
 
+// A folder as the system reports it, but below the home folder as the environment names that.
+String folderFromSystem(const char* folder)
+{
+    String path = fromSystem(folder);
+    if (places && beginsWith(path, places->physicalHome)) {
+        path = places->logicalHome + path.substr(places->physicalHome.length());
+        collapseSlashes(path);
+    }
+    return path;
+}
+
+// Where relative paths begin: without links, so that ".." leads where the system would go.
+String currentFolder()
+{
+    const String& path = LocalContext::get()->currentDir.path;
+    const NativePath native(path);
+    char real[PATH_MAX];
+    return native && realpath(native.get(), real) ? folderFromSystem(real) : path;
+}
+
 // What stands behind the last "/", and what stands before it.
 String nameOf(const String& path)
 {
@@ -117,8 +138,7 @@ String nameOf(const String& path)
 
 String folderOf(const String& path)
 {
-    const int slash = path.find('/', path.length(), true);
-    return slash > 0 ? path.substr(0, slash) : path;
+    return path.substr(0, path.find('/', path.length(), true));
 }
 
 } // namespace
@@ -154,11 +174,11 @@ bool FileOSSpecific::isSameFile(const FileSpecData& a, const FileSpecData& b)
 
 String FileOSSpecific::getFullPath(const String& path)
 {
-    if (path.isEmpty())
-        return path;
-    if (path[0] == '~')
-        return joinPaths(String(), uri2path(path));
-    return joinPaths(path[0] == '/' ? String() : LocalContext::get()->currentDir.path, path);
+    const String full = path[0] == '~' ? uri2path(path) : path;
+    if (full[0] == '/')
+        return joinPaths(String(), full);
+    const String folder = full.isEmpty() ? full : currentFolder();
+    return folder.isEmpty() ? path : joinPaths(folder, full);
 }
 
 String FileOSSpecific::path2uri(const String& path, bool abbreviateHome)
@@ -258,9 +278,9 @@ int FileOSSpecific::getNextFile(FolderData& folder, String& name)
         if (!entry) {
             closedir(folder.listing);
             folder.listing = nullptr;
-        } else if (entry->d_name[0] != '.') {
-            name = fromSystem(entry->d_name);
-            return 0;
+        } else if (entry->d_name[0] != '.' &&
+                   !name.decode(entry->d_name, -1, Encoder::getSystem())) {
+            return 0; // a name that can't be read would lead to another entry, or back to the folder
         }
     }
     return ERR_NOFILE;
@@ -275,17 +295,12 @@ int FileOSSpecific::setCurrentDir(const FileSpecData& folder)
     return code;
 }
 
-// Below the home folder as the environment names that.
 int FileOSSpecific::getCurrentDir(FileSpecData& out)
 {
     char buffer[PATH_MAX];
     if (!getcwd(buffer, sizeof buffer))
         return codeOf(false);
-    out.path = fromSystem(buffer);
-    if (places && beginsWith(out.path, places->physicalHome)) {
-        out.path = places->logicalHome + out.path.substr(places->physicalHome.length());
-        collapseSlashes(out.path);
-    }
+    out.path = folderFromSystem(buffer);
     out.temporary = nullptr;
     return 0;
 }
@@ -364,10 +379,14 @@ int FileOSSpecific::moveTo(FileSpecData& spec, const String& path)
 int FileOSSpecific::createAlias(const FileSpecData& link, const String& target, bool)
 {
     constexpr size_t MAXLENGTH = 2047;
-    const NativePath from(link.path), to(getFullPath(target));
-    if (from.length() > MAXLENGTH || to.length() > MAXLENGTH)
-        return ERR_IO;
-    return codeOf(from && to && !symlink(to.get(), from.get()));
+    try {
+        const NativePath from(link.path), to(getFullPath(target));
+        if (from.length() > MAXLENGTH || to.length() > MAXLENGTH)
+            return ERR_IO;
+        return codeOf(from && to && !symlink(to.get(), from.get()));
+    } catch (const std::bad_alloc&) {
+        return ERR_OUTOFMEMORY;
+    }
 }
 
 int FileOSSpecific::resolveAlias(const FileSpecData& from, FileSpecData& to)

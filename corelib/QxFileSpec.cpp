@@ -99,7 +99,7 @@ bool FileSpec::tempName()
         return false;
     const Locked hold(LOCK_FILESPECS);
     FileSpec entry(*this);
-    unsigned long number = 0;
+    unsigned number = 0;
     do {
         String name;
         name.print("tmp%08lu", ++number);

@@ -76,6 +76,7 @@ FileSpec specFor(const String& path)
     FileSpec spec(path);
     if (path.isEmpty()) {
         FileUtils::getCurrentDir(spec);
+        spec.resolve(spec); // a link to a folder has no entries of its own
         spec.tempName();
     }
     return spec;

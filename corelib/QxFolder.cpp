@@ -58,6 +58,7 @@ int Folder::iterate(FileFilter& filter, int depth)
     FileSpec target(*data->folder);
     if (const int code = data->folder->resolve(target))
         return code;
+    target.data.temporary = nullptr; // its entries aren't
     FolderData listing(target);
     String name;
     int code = FileOSSpecific::getFirstFile(listing, name);

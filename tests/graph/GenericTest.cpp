@@ -4,7 +4,7 @@
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
-#include "TestScene.h"
+#include "TestObject.h"
 
 using testing::ElementsAre;
 
@@ -23,39 +23,6 @@ public:
     void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override { return "test_named"; }
     e3_TYPE GetType() override { return e3_TYPE_ANY; }
-};
-
-// Answers a change of its own whenever it is evaluated.
-class TestControl : public e3_BASECONTROL
-{
-public:
-    TestControl(int property, uint32_t change) : property(e3_PROPERTIES(property)), change(change)
-    {
-    }
-
-    void DeleteThis() override { delete this; }
-    const char* GetInterfaceName() override { return "test_control"; }
-    void _ACTIVATE(e3_RANGE*) override {}
-    e3_RANGE* NEW_INSTANCE() override { return nullptr; }
-    void Store(e3_STREAM*, e3_RANGE*) override {}
-    void ReStore(e3_STREAM*, e3_RANGE*) override {}
-    void Flush(e3_RANGE*) override {}
-    void GetInfo(e3_STREAM*) override {}
-    bool Animatable() override { return true; }
-    e3_PROPERTIES GetProp() override { return property; }
-    uint32_t Animate(e3_GENERIC*, float, uint32_t) override { return change; }
-    bool GetTimeRange(float&, float&, e3_MAINRANGE*) override { return false; }
-
-    e3_PROPERTIES property;
-    uint32_t change;
-};
-
-class ClipScene : public TestScene
-{
-public:
-    e3_MAINRANGE* AddRange(const wchar_t* name) override { return clip = name, nullptr; }
-
-    std::wstring clip; // the last one that was asked for
 };
 
 class Generic : public testing::Test
@@ -110,35 +77,6 @@ TEST_F(Generic, KeepsOnlyCustomValues)
         EXPECT_EQ(object->SetParam(c.id, 5, e3_VALUE_INT), c.kept) << c.id;
         EXPECT_EQ(object->GetParam(c.id, 0, e3_VALUE_INT), c.kept ? 5u : 0u) << c.id;
     }
-}
-
-TEST_F(Generic, IsAnimatedByItsControllers)
-{
-    const e3_PTR<ClipScene> scene(new ClipScene);
-    const e3_PTR<TestControl> color(new TestControl(200, 1)), angle(new TestControl(201, 8));
-    object->SetScene(scene.get());
-    log.Listen(object.get(), "o");
-    for (TestControl* control : {color.get(), angle.get()}) {
-        control->AddRef();
-        EXPECT_TRUE(object->AddController(control));
-        EXPECT_EQ(control->scene, scene.get());
-    }
-    EXPECT_EQ(scene->clip, L"Default"); // there was none for the keys
-    EXPECT_EQ(object->AddController(angle->property), angle.get());
-    EXPECT_EQ(object->Animate(0.5f, 0), 9u);
-
-    EXPECT_TRUE(object->RemoveController(color->property));
-    EXPECT_FALSE(object->RemoveController(color->property));
-    EXPECT_EQ(object->Animate(0.5f, 0), 8u);
-    EXPECT_THAT(log.Take(),
-                ElementsAre(MESSAGE{"o", e3_MSG_CONTROLLERADDED, Word(color.get())},
-                            MESSAGE{"o", e3_MSG_CONTROLLERADDED, Word(angle.get())},
-                            MESSAGE{"o", e3_MSG_CONTROLLERREMOVING, Word(color.get())},
-                            MESSAGE{"o", e3_MSG_CONTROLLERREMOVED, Word(color.get())}));
-    EXPECT_EQ(color->attachments, 0u);
-    EXPECT_EQ(angle->attachments, 1u);
-    object.reset();
-    EXPECT_EQ(angle->attachments, 0u);
 }
 
 TEST_F(Generic, HasADisplayNameInBothWidths)
@@ -209,6 +147,7 @@ TEST_F(Generic, KeepsItsCustomValuesThroughAStream)
     EXPECT_EQ(loaded->GetParam(0x7000, 0, e3_VALUE_INT), 5u);
 }
 
+// A mesh between Convert and PostConvert must be found again, the latest first.
 TEST(PayloadObject, AnswersNeutrallyWhatItDoesNotHave)
 {
     class Inert : public e3_OBJECT

@@ -7,7 +7,6 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <cwchar>
 #include <utility>
@@ -41,7 +40,7 @@ struct FLOATPARAM {
     int id;
     float MATERIALVALUES::*value;
     bool isReported;
-    float min = -INFINITY, max = INFINITY;
+    float min = -1e38f, max = 1e38f;
 };
 
 constexpr FLOATPARAM FLOATPARAMS[] = {
@@ -228,7 +227,7 @@ e3_WORD MATERIAL3D::_GetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return GetMapParam((id - e3_PARAM_MAP) / e3_PARAM_MAPSTEP,
                            (id - e3_PARAM_MAP) % e3_PARAM_MAPSTEP, value);
     if (const ALIAS* alias = Find(ALIASES, id); alias && alias->part == MAPPARAM_FILEA)
-        return maps[alias->map].fileName.Get(reinterpret_cast<char*>(value), E3_MAXPATH);
+        return GetMapParam(alias->map, alias->part, value);
     if (id >= e3_PARAM_MAP0USCALE && id <= e3_PARAM_MAP0VOFFSET)
         return CopyOut(value, maps[MAP_DIFFUSE].*MAPFLOATS[id - MAP0FLOATS]);
     if (const COLORPARAM* param = Find(COLORPARAMS, id))
@@ -247,8 +246,7 @@ e3_WORD MATERIAL3D::_GetParam(int id, e3_WORD value, e3_VALUETYPE type)
     case e3_PARAM_PHONG:
         return CopyOut(value, phong);
     case e3_PARAM_TEXTUREFOLDER:
-        textureFolder.Get(reinterpret_cast<char*>(value), E3_MAXPATH);
-        return 1;
+        return CopyOut(value, textureFolder, false);
     case e3_PARAM_BLOCK227:
         memcpy(reinterpret_cast<void*>(value), block227, sizeof block227);
         return 1;
@@ -395,10 +393,7 @@ void MATERIAL3D::SetMapPicture(int index, TPicture* picture, uint32_t& change)
         TakePicture(index, picture);
     } else {
         DropPicture(index);
-        if (postProcessed) {
-            OnTransparencyChanged();
-            change = CHANGE_TEXTURE;
-        }
+        OnMapChanged(index);
     }
 }
 
