@@ -103,6 +103,23 @@ TEST(Icon, MeshesAreWholeAndFitTheirBoxes)
     }
 }
 
+TEST(Icon, RoundMeshesStartAtTheTop)
+{
+    const auto row = [](const unsigned char(&face)[6]) {
+        return std::vector<int>(std::begin(face), std::end(face));
+    };
+    EXPECT_EQ(row(face_indicies_point[0]), (std::vector{2, 3, 0, 0, 1, 2}));
+    EXPECT_EQ(row(face_indicies_point[1]), (std::vector{3, 4, 0, 1, 3, 2}));
+    EXPECT_EQ(row(face_indicies_point[2]), (std::vector{4, 5, 0, 3, 4, 2}));
+    EXPECT_EQ(At(verticies_point[0]), POINT3D(0, 0, 0.5f));
+    EXPECT_EQ(At(verticies_point[1]), POINT3D(0, 0, -0.3152f));
+    EXPECT_LT((At(verticies_point[2]) - POINT3D(0, -0.1384f, 0.469f)).Length(), 1e-4f);
+    EXPECT_EQ(row(SPHERE_face_indicies[0]), (std::vector{0, 1, 2, 0, 1, 2}));
+    EXPECT_EQ(row(SPHERE_face_indicies[1]), (std::vector{0, 2, 3, 0, 2, 3}));
+    EXPECT_LT((At(SPHERE_vertices[1]) - POINT3D(0, 0.4339f, 0.901f)).Length(), 1e-4f);
+    EXPECT_LT(SPHERE_vertices[2][0], 0);
+}
+
 TEST_F(IconScene, PaintsRunsOfColourShadedByTheirSlope)
 {
     const float vertices[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}},
@@ -140,12 +157,13 @@ TEST_F(IconScene, ShowsAndPicksEveryKindOfLight)
         const POINT3D expected = type == LIGHT_INFINITE ? POINT3D(0, 0, 12) : light->position;
         EXPECT_LT((place - expected).Length(), 1e-4f) << type;
 
-        // An arrow's tip and a cone's point show where the light goes; a lamp's back points away.
+        // An arrow's tip and a cone's point show where the light goes; a lamp's back points away. A
+        // bulb hangs down.
         const POINT3D front = type == LIGHT_INFINITE ? POINT3D(0, 1, 0)
                               : type == LIGHT_SPOT   ? POINT3D(-1, 0, 0)
                                                      : POINT3D(0, 0, 1);
         const POINT3D facing = matrix.VectorTransform(front).Normalize();
-        EXPECT_TRUE(type == LIGHT_POINT || (facing - POINT3D(0, 0, -1)).Length() < 1e-4f) << type;
+        EXPECT_LT((facing - POINT3D(0, 0, -1)).Length(), 1e-4f) << type;
 
         e3_HITTEST pick;
         pick.viewport = &view;

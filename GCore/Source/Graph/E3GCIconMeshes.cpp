@@ -115,6 +115,13 @@ public:
         }
     }
 
+    // A fan around a pole above the ring. Its faces start with the pole.
+    constexpr void Cap(const RING& pole, NORMALS poleNormal, const RING& ring, NORMALS normals)
+    {
+        for (int i = 0; i < ring.sides; ++i)
+            Face(pole, 0, poleNormal, ring, i, normals, ring, (i + 1) % ring.sides, normals);
+    }
+
     // A fan whose tip takes the normal of each side, so that it stays sharp.
     constexpr void Cone(const RING& ring, NORMALS normals, const RING& tip)
     {
@@ -131,6 +138,25 @@ public:
     {
         for (int i = 1; i + 1 < ring.sides; ++i)
             Face(ring, 0, normals, ring, i, normals, ring, i + 1, normals);
+    }
+
+    // Numbers the normals in the order in which the faces use them.
+    constexpr void SortNormals()
+    {
+        const Lathe unsorted = *this;
+        int places[NormalCount] = {}; // from 1
+        int count = 0;
+        for (auto& face : faces) {
+            for (int k = 3; k < 6; ++k) {
+                int& place = places[face[k]];
+                if (!place) {
+                    for (int i = 0; i < 3; ++i)
+                        normals[count][i] = unsorted.normals[face[k]][i];
+                    place = ++count;
+                }
+                face[k] = static_cast<unsigned char>(place - 1);
+            }
+        }
     }
 
     constexpr bool IsComplete() const
@@ -184,7 +210,10 @@ constexpr auto MakeSphere()
         const double sine = Sine(PI * k / 7), cosine = Cosine(PI * k / 7);
         const RING ring = mesh.Ring(SIDES, sine, cosine);
         const NORMALS normals = mesh.RingNormals(SIDES, sine, cosine);
-        mesh.Band(ring, normals, upper, upperNormals);
+        if (k == 1)
+            mesh.Cap(upper, upperNormals, ring, normals);
+        else
+            mesh.Band(ring, normals, upper, upperNormals);
         upper = ring;
         upperNormals = normals;
     }
@@ -193,29 +222,29 @@ constexpr auto MakeSphere()
     return mesh;
 }
 
-// A glass bulb, smooth all over, then its socket: the last 44 faces.
+// A glass bulb from the top down, smooth all over, then its socket: the last 44 faces.
 constexpr auto MakeBulb()
 {
     constexpr int SIDES = 16;
     struct {
         double radius, height, outward, up;
     } constexpr GLASS[] = {
-        {0.130, -0.290, 0.75, -0.65}, {0.170, -0.150, 0.97, -0.25}, {0.250, 0.020, 0.90, -0.43},
-        {0.312, 0.150, 0.96, -0.27},  {0.3263, 0.250, 1.00, 0.05},  {0.270, 0.380, 0.76, 0.65},
-        {0.1384, 0.469, 0.40, 0.92},
+        {0.1384, 0.469, 0.40, 0.92},  {0.270, 0.380, 0.76, 0.65},   {0.3263, 0.250, 1.00, 0.05},
+        {0.312, 0.150, 0.96, -0.27},  {0.250, 0.020, 0.90, -0.43},  {0.170, -0.150, 0.97, -0.25},
+        {0.130, -0.290, 0.75, -0.65},
     };
     Lathe<268, 138, 151> mesh(ALONG_Z, -PI / 2);
-    RING lower = mesh.Pole(-0.3152);
-    NORMALS lowerNormals = mesh.FlatNormal(-1);
+    RING upper = mesh.Pole(0.5);
+    const RING bottom = mesh.Pole(-0.3152);
+    NORMALS upperNormals = mesh.FlatNormal(1);
     for (const auto& profile : GLASS) {
         const RING ring = mesh.Ring(SIDES, profile.radius, profile.height);
         const NORMALS normals = mesh.RingNormals(SIDES, profile.outward, profile.up);
-        mesh.Band(lower, lowerNormals, ring, normals);
-        lower = ring;
-        lowerNormals = normals;
+        mesh.Band(ring, normals, upper, upperNormals);
+        upper = ring;
+        upperNormals = normals;
     }
-    const RING top = mesh.Pole(0.5);
-    mesh.Band(lower, lowerNormals, top, mesh.FlatNormal(1));
+    mesh.Band(bottom, mesh.FlatNormal(-1), upper, upperNormals);
 
     const RING end = mesh.Pole(-0.5);
     const RING foot = mesh.Ring(9, 0.085, -0.470);
@@ -225,6 +254,7 @@ constexpr auto MakeBulb()
     mesh.Band(end, mesh.FlatNormal(-1), foot, footNormals);
     mesh.Band(foot, footNormals, neck, mesh.RingNormals(neck, foot, neck));
     mesh.Band(neck, mesh.RingNormals(13, 0, 1), lid, mesh.FlatNormal(1));
+    mesh.SortNormals();
     return mesh;
 }
 

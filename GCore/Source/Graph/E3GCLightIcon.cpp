@@ -66,7 +66,7 @@ std::vector<MREF> ColorsOf(int shape, const POINT3D& light)
     }
 }
 
-// Turns the icon so that its front looks along +z. A bulb stands upright, whichever axis that is.
+// Turns the icon so that its front looks along +z. A bulb hangs down, whichever axis that is.
 POINT3D BaseRotation(int shape, uint8_t floorPlane)
 {
     switch (shape) {
