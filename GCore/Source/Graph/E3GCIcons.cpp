@@ -16,7 +16,7 @@ void PaintSpecObject(e3_VIEWPORT* viewport, const MREF* runs, const MATRIX3D& ma
                      int faceCount, const float (*normals)[3], bool bright)
 {
     DRIVER3D* const driver = viewport->driver;
-    const MATRIX3D& worldToCamera = viewport->lens->worldToCamera;
+    const MATRIX3D& worldToView = viewport->lens->viewMatrix;
     const float brightness = bright ? 1 : 0.5f;
 
     driver->SetModelMatrix(&matrix);
@@ -29,7 +29,7 @@ void PaintSpecObject(e3_VIEWPORT* viewport, const MREF* runs, const MATRIX3D& ma
             const float(&normal)[3] = normals[faces[i][k + 3]];
             points[k] = {vertex[0], vertex[1], vertex[2]};
             const POINT3D toEye =
-                worldToCamera
+                worldToView
                     .VectorTransform(matrix.VectorTransform({normal[0], normal[1], normal[2]}))
                     .Normalize();
             colors[k] = color * ((std::fabs(0.5f * toEye.z) + 0.5f) * brightness);

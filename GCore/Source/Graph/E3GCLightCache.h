@@ -12,7 +12,6 @@ class LIGHTCACHE
 {
 public:
     explicit LIGHTCACHE(e3_NODE* lightNode);   // holds nothing before the first Update
-    virtual ~LIGHTCACHE() = default;
 
     // False where the light gives nothing; otherwise scales the caller's intensity.
     virtual bool GetAttenuation(const POINT3D& point, float& value);
@@ -23,6 +22,7 @@ public:
 
     virtual float GetDirectionIntensity(const POINT3D& point);   // the factor of a beam, 0 to 1
     virtual bool GetAttenuation(float distance, float& value);
+    virtual ~LIGHTCACHE() = default;
 
     void Update();
 
