@@ -233,6 +233,40 @@ TEST(Light, TakesItsTypeOnlyAsANumber)
     EXPECT_GT(text.Length(), 0);
 }
 
+TEST(Light, HoldsItsTargetNodeInTheTreeUntilItEnds)
+{
+    TestScene* const scene = new TestScene;
+    const e3_PTR<LIGHT3D> light(new LIGHT3D(scene)), copy(new LIGHT3D(scene));
+    e3_NODE* const target = e3_NODE::Create(scene);
+    light->SetTargetNode(target);
+    copy->CopyFrom(light.get());
+    EXPECT_EQ(copy->GetTargetNode(), target);
+    int isNeeded = 0;
+    target->Notify(e3_MSG_QUERYREMOVE, reinterpret_cast<e3_WORD>(&isNeeded));
+    EXPECT_EQ(isNeeded, 1);
+
+    light->SetTargetNode(nullptr);
+    target->Release();
+    EXPECT_EQ(copy->GetTargetNode(), nullptr);
+    scene->Release();
+}
+
+TEST(Light, TellsItsSceneOfChangesOnceItIsFinished)
+{
+    TestScene* const scene = new TestScene;
+    const e3_PTR<LIGHT3D> light(new LIGHT3D(scene));
+    const float bright = 2;
+    for (const bool isFinished : {false, true}) {
+        scene->sceneFlags = 0;
+        light->postProcessed = isFinished;
+        light->SetParam(e3_PARAM_LIGHTMULTIPLIER, reinterpret_cast<e3_WORD>(&bright),
+                        e3_VALUE_FLOAT);
+        EXPECT_EQ(FloatParam(light.get(), e3_PARAM_LIGHTMULTIPLIER), 2);
+        EXPECT_EQ(scene->sceneFlags, isFinished ? SCENE_FLAG_LIGHTSCHANGED : 0u);
+    }
+    scene->Release();
+}
+
 namespace
 {
 

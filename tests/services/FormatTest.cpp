@@ -338,3 +338,27 @@ TEST(XmlDocument, ReadsAndChangesElements)
               "<Format>\n  <Info flags=\"\u0416 &quot;2&quot;\" />\n  <Property />\n"
               "  <Property />\n</Format>\n");
 }
+
+TEST(XmlDocument, DescribesTheParametersOfLights)
+{
+    const RunningEngine engine;
+    const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(E3_XMLDOCUMENT));
+    const e3_PTR<e3_EXTENSION> light(api->CreateExtension("e3_light"));
+    auto* const document = dynamic_cast<e3_XMLNODE*>(extension.get());
+    ASSERT_NE(document, nullptr);
+    EXPECT_EQ(light->QueryInfo(document, 0), 1);
+    const auto stream = NewMemoryStream();
+    document->SaveText(stream.get());
+    const auto bytes = Bytes(stream.get());
+    const std::string text(bytes.begin(), bytes.end());
+    size_t place = 0;
+    for (const char* part :
+         {"<?xml version=\"1.0\"?>", "<Interface>", "<Properties>", "<Category name=\"Light\">",
+          "prop=\"406\" readonly=\"1\"", "type=\"color\" default=\"0\" min=\"0\" max=\"1e31\"",
+          "prop=\"400\" readonly=\"1\"", "prop=\"401\" />", "prop=\"402\" />", "prop=\"403\" />",
+          "<Category name=", "prop=\"407\" readonly=\"1\"", "prop=\"408\" />", "prop=\"409\" />",
+          "prop=\"410\" />", "</Category>\n    </Category>"}) {
+        place = text.find(part, place);
+        ASSERT_NE(place, std::string::npos) << part << " is missing in\n" << text;
+    }
+}
