@@ -61,7 +61,7 @@ public:
     static int makeDir(const FileSpecData& spec);
     static int removeDir(const FileSpecData& spec);
     static int remove(const FileSpecData& spec);
-    // These never replace anything. The specification then names the file at its new place.
+    // These never replace anything. What they are given then names the file at its new place.
     static int rename(FileSpecData& spec, const String& newName);
     static int move(FileSpecData& spec, const String& folder);
     static int moveTo(FileSpecData& spec, const String& path);

@@ -2,6 +2,7 @@
 
 #include <clocale>
 
+#include "GermanLocale.h"
 #include "Streams.h"
 
 using testing::ElementsAre;
@@ -156,11 +157,12 @@ TEST(FilePattern, MatchesNames)
 // Messages name files and objects, whose texts are wide, and must read the same on every desktop.
 TEST(Format, TakesWideTextsAndWritesNumbersWithAPoint)
 {
-    const std::string previous = setlocale(LC_ALL, nullptr);
-    setlocale(LC_ALL, "de_DE.UTF-8");
-    EXPECT_EQ(Format(L"%s|%hs|%-4d|%g|%5.2f|%%", L"wide \u20AC", "narrow", 7, 0.5, 1.5),
-              L"wide \u20AC|narrow|7   |0.5| 1.50|%");
-    setlocale(LC_ALL, previous.c_str());
+    {
+        const GermanLocale german;
+        ASSERT_TRUE(german.isSet);
+        EXPECT_EQ(Format(L"%s|%hs|%-4d|%g|%5.2f|%%", L"wide \u20AC", "narrow", 7, 0.5, 1.5),
+                  L"wide \u20AC|narrow|7   |0.5| 1.50|%");
+    }
     EXPECT_EQ(Format(L"%s", std::wstring(5000, 'x').c_str()).size(), 5000u);
     wchar_t cut[8];
     EXPECT_EQ(e3sprintf(cut, 8, L"%s", L"0123456789"), 7);
