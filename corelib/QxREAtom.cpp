@@ -357,7 +357,7 @@ void reQuantifier::restoreGreed()
 reSubExpr::reSubExpr(reChain chain, Kind kind, int group)
     : nodes(std::move(chain)), kind(kind), changeable(canAnyChangeGreed(nodes))
 {
-    firstGroup = kind == CAPTURING ? group : firstGroupOf(nodes);
+    firstGroup = group;
     height = heightOf(nodes) + 1;
 }
 

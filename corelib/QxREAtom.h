@@ -77,7 +77,7 @@ public:
     virtual bool isGreedChanged() const { return false; }
     virtual void restoreGreed() {}
 
-    int firstGroup = 0;                      // the first capturing group inside, or 0
+    int firstGroup = 0;                      // a new try clears it and all later ones; 0 for none
     int height = 0;                          // 0 for a node that holds no others
 };
 
@@ -240,7 +240,7 @@ class reSubExpr : public reAtom
 public:
     enum Kind { CAPTURING, PLAIN, AHEAD, NOT_AHEAD };
 
-    reSubExpr(reChain nodes, Kind kind, int group);   // group: its number when it is capturing
+    reSubExpr(reChain nodes, Kind kind, int group);   // group: the next number when it opens
     bool match(RegExpData& at) override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;

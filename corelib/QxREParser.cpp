@@ -316,7 +316,9 @@ std::unique_ptr<reAtom> reParser::parseSubexpr()
         else
             fail();
     }
-    const int group = kind == reSubExpr::CAPTURING ? ++groups : 0;
+    const int group = groups + 1;
+    if (kind == reSubExpr::CAPTURING)
+        ++groups;
     if (groups > MOST_GROUPS || ++depth > DEEPEST_NESTING)
         fail();
 

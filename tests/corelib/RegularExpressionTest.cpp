@@ -119,6 +119,7 @@ TEST(RegularExpression, GroupsThatTookNoPartStayUnset)
         {"(?:(a)x)?ab", "ab", "0-2 -"},
         {"(a)*x|ab", "ab", "0-2 -"},
         {"(?:(a)|b)*", "ab", "0-2 -"},
+        {"(?:(?:b)+|(a))*", "ab", "0-2 -"},
         {"(?:(a+)|(b+))bc", "bbbc", "0-4 - 0-2"},
         {"((a)(?:b))(c)", "abc", "0-3 0-2 0-1 2-3"},
     });
