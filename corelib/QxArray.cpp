@@ -153,7 +153,10 @@ void Array::setStaticData(const Variant* block, int count, bool owns)
         made->block = block;
         made->length = count;
         made->ownsBlock = owns;
+    } else if (owns) {
+        delete[] block;
     }
+    made->uniqueOnCopy = data->uniqueOnCopy;
     release();
     data = made;
 }
@@ -181,13 +184,14 @@ void Array::copyData()
         for (const unsigned key : data->sortedKeys())
             own->put(key, new Variant(*data->find(key)));
     } else if (data->length) {
-        own->mode = data->length > MAXDENSE && data->mode == ArrayData::STATIC ? ArrayData::SPARSE
-                                                                               : ArrayData::DENSE;
+        const bool isLong = data->length > MAXDENSE && data->mode == ArrayData::STATIC;
+        own->mode = isLong && data->count >= 2 ? ArrayData::SPARSE : ArrayData::DENSE;
         for (unsigned i = 0; i < data->length; ++i)
             if (const Variant* element = data->find(i))
                 own->put(i, new Variant(*element));
     }
     own->length = data->length;
+    own->uniqueOnCopy = data->uniqueOnCopy && data->count == 1;
     release();
     data = own;
 }
@@ -237,7 +241,8 @@ void Array::setLength(unsigned length)
         (*this)[length - 1];
         return;
     }
-    makeDense();
+    if (data->count >= 2)
+        copyData();
     if (data->mode == ArrayData::SPARSE) {
         for (const unsigned key : data->sortedKeys())
             if (key >= length)
@@ -347,10 +352,11 @@ void Array::toString(String& out) const
     String text;
     active.push_back(data);
     try {
-        for (unsigned i = 0; i < data->length; ++i) {
+        const Array held(*this); // the script of an element may change this array
+        for (unsigned i = 0; i < held.length(); ++i) {
             if (i)
                 text += ',';
-            const Variant* const element = data->find(i);
+            const Variant* const element = held.data->find(i);
             if (!element || element->tag() == TYPE_UNDEFINED)
                 continue;
             const Array* const inner = element->getArray();

@@ -4,6 +4,26 @@
 
 using namespace QxCore;
 
+namespace
+{
+
+// An element whose text empties the array that holds it.
+class Emptying : public LiveObject
+{
+public:
+    explicit Emptying(Array& array) : LiveObject("Emptying", true), array(array) {}
+    void toString(String& text) const override
+    {
+        array.setLength(0);
+        text = "empty";
+    }
+
+private:
+    Array& array;
+};
+
+} // namespace
+
 TEST(Arrays, GrowWhereTheyAreWritten)
 {
     Array array;
@@ -143,6 +163,15 @@ TEST(Arrays, HaveATextThatEnds)
     longOne.setLength(1001);
     longOne.toString(text);
     EXPECT_EQ(shown(text), "[too many elements]");
+
+    Array changing = list({1});
+    auto* const emptying = new Emptying(changing);
+    changing[1] = Variant(emptying, 0);
+    changing[2] = 3;
+    emptying->release();
+    changing.toString(text);
+    EXPECT_EQ(shown(text), "1,empty,3");
+    EXPECT_EQ(changing.length(), 0u);
 
     // A live array can hold itself.
     auto* const live = new LiveArray("List", 0, false);
