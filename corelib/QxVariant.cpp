@@ -119,19 +119,18 @@ Variant& Variant::operator=(const Variant& other)
     case TYPE_UNITVALUE: copy.unitValue = new UnitValue(*copy.unitValue); break;
     default: break;
     }
-    give(to, copy);
-    attributes |= numberClass;
-    stub = object;
     objectID = id;
+    give(to, copy, object);
+    attributes |= numberClass;
     return *this;
 }
 
 // What ends here may run scripts, which find the value as it will be.
-void Variant::give(VariantType to, Payload what)
+void Variant::give(VariantType to, Payload what, StubObject* newObject)
 {
     const VariantType oldType = std::exchange(type, to);
     const Payload old = std::exchange(payload, what);
-    StubObject* const object = std::exchange(stub, nullptr);
+    StubObject* const object = std::exchange(stub, newObject);
     attributes &= ATTR_LASTING;
     switch (oldType) {
     case TYPE_OBJECT:
@@ -172,11 +171,7 @@ void Variant::doErase() { begin(TYPE_UNDEFINED); }
 
 void Variant::setNull() { begin(TYPE_NULL); }
 
-void Variant::setBool(bool value)
-{
-    begin(TYPE_BOOL);
-    payload.boolean = value;
-}
+void Variant::setBool(bool value) { give(TYPE_BOOL, {.boolean = value}); }
 
 void Variant::setInteger(int value)
 {
@@ -191,11 +186,7 @@ void Variant::setInteger(unsigned value)
                                                                      : ATTR_UNSIGNED;
 }
 
-void Variant::setDouble(double value)
-{
-    begin(TYPE_NUMBER);
-    payload.number = value;
-}
+void Variant::setDouble(double value) { give(TYPE_NUMBER, {.number = value}); }
 
 void Variant::setClassified(double value, int numClass)
 {
@@ -249,9 +240,8 @@ void Variant::setUnitValue(const UnitValue& value)
 void Variant::setObject(int id, const String& className, Root* objectData)
 {
     editText() = className;
-    begin(TYPE_OBJECT);
-    payload.data = objectData;
     objectID = id;
+    give(TYPE_OBJECT, {.data = objectData});
 }
 
 void Variant::setLiveObject(LiveObject& object, int n)

@@ -33,6 +33,17 @@ public:
     static inline int alive = 0;
 };
 
+// Writes into the value that held it when it ends.
+class Successor : public LiveObject
+{
+public:
+    explicit Successor(Variant& holder) : LiveObject("Successor", true), holder(holder) {}
+    ~Successor() override { holder.setArray(list({"next"})); }
+
+private:
+    Variant& holder;
+};
+
 // A script object, as the engine has them.
 class Script : public StubObject
 {
@@ -216,6 +227,16 @@ TEST(Variants, ShareLiveObjects)
     EXPECT_EQ(copy.getInteger(), 0);
 }
 
+TEST(Variants, MayBeWrittenByWhatTheyLetGo)
+{
+    Variant value;
+    auto* const object = new Successor(value);
+    value.setLiveObject(object, 0);
+    object->release();
+    value.setDouble(5);
+    EXPECT_EQ(shown(value.toString()), "[next]");
+}
+
 TEST(Variants, CountTheReferencesOfScriptObjects)
 {
     Script script;
@@ -319,6 +340,52 @@ TEST(Variants, ConvertInPlace)
     value.convert(TYPE_ARRAY);
     EXPECT_EQ(value.tag(), TYPE_NULL);
     EXPECT_EQ(Worth::alive, 0);
+}
+
+TEST(Variants, HoldFileSpecifications)
+{
+    Variant value("/data/some%20file");
+    value.convert(TYPE_FILESPEC);
+    EXPECT_EQ(shown(value.getFileSpec()->getPath()), "/data/some file");
+    EXPECT_EQ(shown(value.toString()), "[object File]");
+    EXPECT_TRUE(value.doIsNaN());
+    EXPECT_FALSE(value.getBool());
+    const Variant same(FileSpec("/data/./some file")), other(FileSpec("/data/other"));
+    EXPECT_TRUE(value == same);
+    EXPECT_EQ(value.compare(same), 0);
+    EXPECT_FALSE(value == other);
+    EXPECT_NE(value.compare(other), 0);
+
+    FileWrapper wrapper(*same.getFileSpec());
+    value.setObject(1, "File", &wrapper);
+    EXPECT_EQ(value.getDataType(), TYPE_FILESPEC);
+    value.convert(TYPE_FILESPEC);
+    EXPECT_TRUE(value == same);
+}
+
+TEST(Variants, HoldUnitValues)
+{
+    Variant value("2.50 cm");
+    value.convert(TYPE_UNITVALUE);
+    EXPECT_EQ(shown(value.toString()), "2.5 cm");
+    EXPECT_EQ(value.doGetDouble(), 2.5);
+    EXPECT_TRUE(value.getBool());
+    EXPECT_FALSE(Variant(UnitValue(UNIT_INCH, 0)).getBool());
+    const Variant inch(UnitValue(UNIT_INCH, 1));
+    EXPECT_TRUE(inch == Variant(UnitValue("25.4 mm")));
+    EXPECT_EQ(value.compare(inch), -1);
+    EXPECT_EQ(value.compare(2), 1); // by their numbers
+
+    value.convert(TYPE_LIVEOBJECT);
+    EXPECT_EQ(value.tag(), TYPE_LIVEOBJECT);
+    EXPECT_EQ(value.validate(TYPE_UNITVALUE), 0);
+    EXPECT_EQ(value.validate(TYPE_NUMBER), 47);
+    value.convert(TYPE_UNITVALUE);
+    EXPECT_EQ(shown(value.toString()), "2.5 cm");
+    value = 7;
+    value.convert(TYPE_UNITVALUE);
+    EXPECT_EQ(value.getUnitValue()->type, UNIT_NONE);
+    EXPECT_EQ(value.getInteger(), 7);
 }
 
 TEST(Variants, HaveAnOrder)
