@@ -23,6 +23,7 @@ enum e3_SPRITEFLAG : uint32_t {
 
 // Text that a markup sprite writes into its label by itself.
 enum e3_MARKUPKIND : uint32_t {
+    e3_MARKUP_PLAIN = 1,        // none: what measurements and overlays make
     e3_MARKUP_COORDINATE = 2,   // of the first anchor
     e3_MARKUP_DISTANCE = 3,     // between the first two
 };
