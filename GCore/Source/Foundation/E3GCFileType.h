@@ -20,6 +20,7 @@ enum E3_FORMAT : uint32_t {
     E3_FORMAT_PICTURE = 2,
     E3_FORMAT_VIDEO = 4,
     E3_FORMAT_ARCHIVE = 8,
+    E3_FORMAT_MATERIALS = 0x88,       // scenes that may hold nothing but materials
     E3_FORMAT_KIND = 0xFF,
 
     E3_FORMAT_UNNAMED = 0x100,        // can't be found by its name
@@ -34,10 +35,12 @@ enum E3_FORMAT : uint32_t {
 // What a format's function is asked to do, and with which arguments.
 enum E3_FORMATOP : e3_WORD {
     E3_FORMATOP_LOADSCENE = 1,        // e3_STREAM*, TSCENE3D*
+    E3_FORMATOP_SAVESCENE = 2,        // the same
+    E3_FORMATOP_SCENEDESTROYED = 4,   // 0, TSCENE3D*, 0: a scene that came in through it goes away
     E3_FORMATOP_LOADPICTURE = 6,      // e3_STREAM*, e3_PICTURE*; 7 writes it
     E3_FORMATOP_SAVEPICTURE = 7,
-    E3_FORMATOP_ENDSCENE = 10,        // after a load, like LOADSCENE
-    E3_FORMATOP_BEGINSCENE = 11,      // before a load
+    E3_FORMATOP_ENDSCENE = 10,        // 0, TSCENE3D*, 0: after a load. Not 0: unload the module
+    E3_FORMATOP_BEGINSCENE = 11,      // before a load, like LOADSCENE; not 0 refuses it
     E3_FORMATOP_DESCRIBE = 13,        // 0, flags, e3_XMLNODE* to fill; 1: done
     E3_FORMATOP_DESCRIPTION = 14,     // 0, flags, 0; answers the narrow name of an XML resource, or 0
 };

@@ -114,7 +114,9 @@ struct MATERIALMAP {
     float vOffset = 0;
     float angle = 0;
     float amount = 1;
-    uint16_t source = 0;                 // 0: the mesh's texture coordinates; else it needs none
+    // 0: the mesh's texture coordinates; else it needs none. Mesh conversions take the first map
+    // whose source is the number of a texture channel for that channel.
+    uint16_t source = 0;
     float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}};   // (u, v, 1) x matrix; derived by Update
     e3_STRING fileName;
     e3_STRING secondName;
