@@ -107,6 +107,17 @@ void MakeAndDestroy(benchmark::State& state)
         MakeTree(static_cast<int>(state.range(0)), state.range(1));
 }
 
+// As an assembly does that holds one screw many times.
+void ShareOneObject(benchmark::State& state)
+{
+    for (auto _ : state) {
+        const e3_PTR<e3_NODE> top(e3_NODE::Create(nullptr));
+        const e3_PTR<CAMERA3D> object(new CAMERA3D(nullptr));
+        for (int i = 0; i < state.range(0); ++i)
+            top->CreateChild(0, nullptr, nullptr)->SetObject(object.get());
+    }
+}
+
 void Shapes(benchmark::internal::Benchmark* b)
 {
     b->ArgNames({"nodes", "deep"})->ArgsProduct({{10000, 100000}, {0, 1}});
@@ -117,5 +128,6 @@ BENCHMARK(SaveAndLoad)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Walk)->Apply(Shapes);
 BENCHMARK(Bound)->Apply(Shapes);
 BENCHMARK(MakeAndDestroy)->Apply(Shapes);
+BENCHMARK(ShareOneObject)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
 } // namespace

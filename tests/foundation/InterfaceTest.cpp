@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 #include <vector>
 
@@ -98,6 +99,32 @@ TEST_F(Notification, SurvivesTheEndOfAListenerAndOfTheSource)
 }
 
 // Who hears of the end of an object may still take and drop a reference on it.
+TEST_F(Notification, ReachesManyInTheirOrder)
+{
+    std::vector<int> heard, expected;
+    std::vector<e3_PTR<Listener>> all;
+    for (int i = 0; i < 500; ++i) {
+        all.emplace_back(new Listener(toFirst));
+        all.back()->answer = [&heard, i](e3_REFSOURCE*) { return heard.push_back(i), 0; };
+        EXPECT_TRUE(source->AddRefTarget(all.back().get()));
+        EXPECT_FALSE(source->AddRefTarget(all.back().get()));
+    }
+    for (int i = 0; i < 500; ++i) {
+        if (i % 7 == 0)
+            expected.push_back(i);
+        else
+            source->RemoveRefTarget(all[i].get());
+    }
+    source->RemoveRefTarget(all[0].get());
+    source->AddRefTarget(all[0].get());
+    std::rotate(expected.begin(), expected.begin() + 1, expected.end());
+    source->Notify(10, 0);
+    EXPECT_EQ(heard, expected);
+    for (const int i : expected)
+        EXPECT_TRUE(source->RemoveRefTarget(all[i].get()));
+    EXPECT_FALSE(source->Notify(10, 0));
+}
+
 TEST_F(Notification, DestroysASourceOnce)
 {
     class LastWords : public Listener

@@ -1,9 +1,11 @@
 #include "Graph/E3GCInterface.h"
 
+#include <algorithm>
+#include <memory>
 #include <strings.h>
+#include <unordered_map>
+#include <utility>
 #include <vector>
-
-#include "Foundation/E3GCCollection.h"
 
 e3_interface::~e3_interface() = default;
 
@@ -65,11 +67,76 @@ int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD)
     return 0;
 }
 
+// Plain pointers in the order of their registration. A million nodes may listen to the one object
+// that they show, so a long list has an index, and what leaves it is only marked at first.
+class e3_REFSOURCE::LISTENERS
+{
+public:
+    bool IsEmpty() const { return items.size() == gaps; }
+
+    bool Has(e3_REFTARGET* listener) const
+    {
+        return index ? index->count(listener)
+                     : std::find(items.begin(), items.end(), listener) != items.end();
+    }
+
+    void Add(e3_REFTARGET* listener)
+    {
+        items.push_back(listener);
+        if (index)
+            index->emplace(listener, items.size() - 1);
+        else if (items.size() > LONG)
+            MakeIndex();
+    }
+
+    void Remove(e3_REFTARGET* listener)
+    {
+        if (!index) {
+            items.erase(std::remove(items.begin(), items.end(), listener), items.end());
+        } else if (const auto found = index->find(listener); found != index->end()) {
+            items[found->second] = nullptr;
+            index->erase(found);
+            if (++gaps > items.size() / 2)
+                MakeIndex();
+        }
+    }
+
+    // Each with a reference.
+    std::vector<e3_REFTARGET*> Hold() const
+    {
+        std::vector<e3_REFTARGET*> held;
+        held.reserve(items.size());
+        for (e3_REFTARGET* listener : items) {
+            if (!listener)
+                continue;
+            listener->AddRef();
+            held.push_back(listener);
+        }
+        return held;
+    }
+
+private:
+    using INDEX = std::unordered_map<e3_REFTARGET*, size_t>;
+    static constexpr size_t LONG = 64;
+
+    void MakeIndex()
+    {
+        items.erase(std::remove(items.begin(), items.end(), nullptr), items.end());
+        gaps = 0;
+        index = std::make_unique<INDEX>();
+        for (size_t i = 0; i < items.size(); ++i)
+            index->emplace(items[i], i);
+    }
+
+    std::vector<e3_REFTARGET*> items;   // null where one has left a long list
+    std::unique_ptr<INDEX> index;       // of a long list
+    size_t gaps = 0;
+};
+
 e3_REFSOURCE::~e3_REFSOURCE()
 {
     e3_REFSOURCE::Notify(e3_MSG_DESTROYED, 0);
-    if (listeners)
-        listeners->Release();
+    delete listeners;
 }
 
 bool e3_REFSOURCE::IsTypeOf(const char* name)
@@ -79,28 +146,25 @@ bool e3_REFSOURCE::IsTypeOf(const char* name)
 
 bool e3_REFSOURCE::AddRefTarget(e3_REFTARGET* listener)
 {
-    if (!listener || (listeners && listeners->IndexOf(listener) >= 0))
+    if (!listener || (listeners && listeners->Has(listener)))
         return false;
-    // Room for two: there are very many objects, and most have only their owner to tell.
-    if (!listeners && !(listeners = e3_COLLECTION::Create(2, 16)))
-        return false;
-    if (listeners->Insert(listener) < 0)
-        return false;
+    if (!listeners)
+        listeners = new LISTENERS;
+    listeners->Add(listener);
     listener->OnNotify(this, e3_MSG_REGISTERED, 0);
     return true;
 }
 
 bool e3_REFSOURCE::RemoveRefTarget(e3_REFTARGET* listener)
 {
-    if (!listener || !listeners || listeners->IndexOf(listener) < 0)
+    if (!listener || !listeners || !listeners->Has(listener))
         return false;
     listener->OnNotify(this, e3_MSG_REMOVED, 0);
-    if (listeners) // the listener may have done it itself
-        listeners->DeleteItem(listener);
-    if (listeners && !listeners->count) {
-        listeners->Release();
-        listeners = nullptr;
-    }
+    if (!listeners) // the listener has done it itself
+        return true;
+    listeners->Remove(listener);
+    if (listeners->IsEmpty())
+        delete std::exchange(listeners, nullptr);
     return true;
 }
 
@@ -109,12 +173,7 @@ bool e3_REFSOURCE::Notify(uint32_t message, e3_WORD parameter)
 {
     if (!listeners)
         return false;
-    std::vector<e3_REFTARGET*> told;
-    told.reserve(listeners->count);
-    for (int i = 0; i < listeners->count; ++i) {
-        told.push_back(static_cast<e3_REFTARGET*>(listeners->items[i]));
-        told.back()->AddRef();
-    }
+    const std::vector<e3_REFTARGET*> told = listeners->Hold();
     AddRef();
     for (e3_REFTARGET* listener : told)
         if (listener->OnNotify(this, message, parameter) & e3_NOTIFY_REMOVEME)

@@ -5,7 +5,6 @@
 
 #include "E3Types.h"
 
-class e3_COLLECTION;
 class e3_CONTEXT;
 class e3_PARAM;
 class e3_REFSOURCE;
@@ -125,5 +124,7 @@ public:
 protected:
     ~e3_REFSOURCE() override;
 
-    e3_COLLECTION* listeners = nullptr;   // e3_REFTARGET*, in order of registration; null while empty
+private:
+    class LISTENERS;
+    LISTENERS* listeners = nullptr;   // null while there are none
 };
