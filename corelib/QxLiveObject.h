@@ -3,8 +3,9 @@
 // table, attached components and, on a dynamic object, listeners.
 //
 // A class derives from this, points propertyManager at a manager over its own table, and overrides
-// get, put and call for its own ids; every other id goes to the base operation. Operations answer 0
-// or a code of the error table and record it when they are given an Error.
+// get, put and call for its own ids; every other id goes to the base operation. A class that scripts
+// create also overrides clone: make a new object, then cloneContent. Operations answer 0 or a code
+// of the error table and record it when they are given an Error.
 #pragma once
 
 #include "QxLiveBase.h"
@@ -114,8 +115,8 @@ public:
     LiveComponent* lookupComponent(int id) const;
     LiveComponent* lookupIndexableComponent() const;
 
-    // --- Factories: a class is registered by a prototype that clones itself. A factory answers
-    // requests whose mask shares a bit with its own.
+    // --- Factories: a class is registered by a prototype that clones itself, and on which the
+    // registry holds a reference. A factory answers requests whose mask shares a bit with its own.
     static int addFactory(LiveObject& prototype, int mask);
     static void removeFactory(const String& className);
     static LiveObject* getFactory(const String& className, int mask);
@@ -125,7 +126,10 @@ public:
 
     int cloneContent(LiveObject& target, bool deep) const;
 
-    // --- The text form: Class { name: value, ... }
+    // --- The text form. parse puts "name: value, ..." into this object, with or without { } around
+    // it; the names before a failure stay put. parseNew makes the object, too, from
+    // "Class { name: value, ... }" or, for a plain one, from the pairs. A text with neither { nor :
+    // gives 0 and no object.
     int parse(const String& text, int mask);
     static int parseNew(const String& text, LiveObject*& out, int mask);
 

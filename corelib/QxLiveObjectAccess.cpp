@@ -14,6 +14,20 @@
 
 namespace QxCore
 {
+
+namespace
+{
+
+// What setError does, for an access by name: an unknown name has no id that could tell it.
+int recordFailure(int code, const String& name, Error* error)
+{
+    if (code && error && !error->code())
+        error->push(code, name, nullptr, true);
+    return code;
+}
+
+} // namespace
+
 int LiveObject::get(int id, Variant& result, Error* error) const
 {
     result.doErase();
@@ -150,21 +164,21 @@ int LiveObject::call(int id) { return call(id, Array()); }
 int LiveObject::get(const String& name, Variant& result, Error* error)
 {
     result.doErase();
-    int id = 0;
     const int code = guarded([&]() -> int {
+        int id;
         InfoType type;
         if (const int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT))
             return failure;
         return type == INFO_READONLY || type == INFO_READWRITE ? get(id, result, error)
                                                                : ERR_NOMEMBER;
     });
-    return setError(code, id, error, false);
+    return recordFailure(code, name, error);
 }
 
 int LiveObject::put(const String& name, const Variant& value, int newFlags, Error* error)
 {
-    int id = 0;
     const int code = guarded([&]() -> int {
+        int id;
         InfoType type;
         int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT);
         if (failure == ERR_UNDEFINED && newFlags != -1) {
@@ -177,20 +191,20 @@ int LiveObject::put(const String& name, const Variant& value, int newFlags, Erro
                : type != INFO_READWRITE ? ERR_NOMEMBER
                                         : put(id, value, error);
     });
-    return setError(code, id, error, false);
+    return recordFailure(code, name, error);
 }
 
 int LiveObject::call(const String& name, const Array& args, Variant& result, Error* error)
 {
     result.doErase();
-    int id = 0;
     const int code = guarded([&]() -> int {
+        int id;
         InfoType type;
         if (const int failure = getIDForName(name, id, type, LANGUAGE_SCRIPT))
             return failure;
         return type == INFO_METHOD ? call(id, args, result, error) : ERR_NOTFUNCTION;
     });
-    return setError(code, id, error, false);
+    return recordFailure(code, name, error);
 }
 
 int LiveObject::call(const String& name, const Array& args, Error* error)

@@ -478,7 +478,9 @@ TEST_F(LiveObjects, AreAccessibleByName)
     EXPECT_EQ(thing->get("double", value, nullptr), ERR_NOMEMBER);
     EXPECT_EQ(thing->call("size", nullptr), ERR_NOTFUNCTION);
 
-    EXPECT_EQ(thing->put("fresh", Variant(1), -1, nullptr), ERR_UNDEFINED);
+    error.erase();
+    EXPECT_EQ(thing->put("fresh", Variant(1), -1, &error), ERR_UNDEFINED);
+    EXPECT_EQ(message(error), "fresh is undefined");
     EXPECT_EQ(find(*thing, "fresh"), "code 2");
     EXPECT_EQ(thing->put("fresh", Variant(1), 0, nullptr), 0);
     EXPECT_EQ(thing->get("fresh", value, nullptr), 0);
