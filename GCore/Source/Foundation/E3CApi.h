@@ -86,8 +86,12 @@ public:
     virtual bool GetFileTypeInfo(const e3_GUID* guid, e3_FILETYPE* out);
     virtual bool GetFileTypeByIndex(int index, e3_FILETYPE* out);
     virtual void* GetImageList(int size);
+    // The names (char*) of the classes that modules have registered, null when there are none. The
+    // mask is a kind, or 0 for all, and the flags that they must have.
     virtual e3_COLLECTION* EnumExtensions(int mask);
     virtual const wchar_t* GetExtensionInfo(const char* className, uint32_t* flags);
+    // A new object for the caller: "e3_node", "e3_camera", "e3_light", "e3_bone", "e3_lod",
+    // "e3_material", "e3_param", or a class of a module. Null for any other name.
     virtual e3_EXTENSION* CreateExtension(const char* className);
     virtual e3_EXT00* GetExtension(const char* className);
     virtual E3RESULT Triangulate2d(_point2d* points, uint32_t* sizes, uint32_t contourCount,
@@ -298,7 +302,8 @@ using TeruGCore::e3_api_init_counter;
 using TeruGCore::g_timeshowmode;
 
 // Starts the engine with the folder of its modules, or counts one more user of the running one.
-// Every start needs its stop; the last one destroys the service object.
+// Every start needs its stop; the last one destroys the service object. Without such a folder the
+// engine starts, too, but has no modules.
 e3_API* e3_InitMiniLib(const wchar_t* folder);
 int e3_DoneMiniLib(e3_API* engine);
 

@@ -11,6 +11,9 @@
 //         stream->CloseChunk();
 //     }
 //
+// That is the inside of a chunk. Nothing can be read before the outermost one is open, so Save and
+// Load of an object are called between NewChunk or OpenChunk and CloseChunk.
+//
 // Sizes in a file are not trusted: no chunk reaches beyond the one around it or the end of data.
 #pragma once
 
@@ -110,6 +113,10 @@ public:
     // what the table doesn't hold, and loads each object once. The caller gets a reference and must
     // check what it is, since a damaged file may refer to any object: E3GCPointer.h does that. Put
     // refuses (E3_FAILED) what is nested deeper than Get would follow.
+    //
+    // So whoever saves a tree of nodes also saves the class names (GetInterfaceName) of the objects
+    // that are in the table afterwards, and whoever loads it first makes them (CreateExtension).
+    // Without a table a node loads neither children nor object.
     virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
     bool IsLoading(const e3_REFSOURCE* object) const;    // it is a part of what is read just now

@@ -95,8 +95,9 @@ public:
                                 uint32_t filter);
     virtual void HitTest(e3_HITTEST* pick, const MATRIX3D* matrix);
 
-    // Null class names mean a plain node and no object. Flags other than 0 become the child's. The
-    // child belongs to this node; the caller gets no reference.
+    // Null class names mean a plain node and no object; so does an object class that nobody knows.
+    // Flags other than 0 become the child's. The child belongs to this node; the caller gets no
+    // reference.
     virtual e3_NODE* CreateChild(uint32_t flags, const char* nodeClass, const char* objectClass);
     virtual bool AddChild(e3_NODE* child);     // refuses the node itself and its ancestors
     virtual bool SetParent(e3_NODE* newParent);   // null detaches
