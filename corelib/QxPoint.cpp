@@ -25,7 +25,7 @@ int Rect::cmp(const Rect& other) const
     return first ? first : Point(right, bottom).cmp(Point(other.right, other.bottom));
 }
 
-void Rect::moveTo(double x, double y) { moveBy(x - left, y - top); }
+void Rect::moveTo(double x, double y) { *this = Rect(x, y, right - left + x, bottom - top + y); }
 
 void Rect::moveBy(double dx, double dy)
 {

@@ -178,6 +178,9 @@ TEST(Rectangles, MoveAndCombine)
     Rect rect(Point(1, 2), Point(3, 4));
     rect.moveTo(10, 20);
     EXPECT_EQ(rect, Rect(10, 20, 12, 22));
+    Rect far(1e17, -1e17, 1e17, -1e17);
+    far.moveTo(0.1, 0.2);
+    EXPECT_EQ(far, Rect(0.1, 0.2, 0.1, 0.2));
     rect.moveBy(-1, 1);
     rect.inset(0.5, 0);
     EXPECT_EQ(rect, Rect(9.5, 21, 10.5, 23));
