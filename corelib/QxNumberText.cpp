@@ -227,7 +227,8 @@ void printDouble(String& out, double value, int radix, int digits, int mode)
     if (mode == FIXED || (mode == DEFAULT && size >= 1e-6 && size < 1e21)) {
         const int integerDigits =
             size >= 1 ? static_cast<int>(std::trunc(std::log10(size))) + 1 : 0;
-        out.print("%.*f", std::min(digits, 15 - integerDigits), value);
+        // Below 0 the formatter takes its default, which a text without decimals can't have.
+        out.print("%.*f", digits ? std::min(digits, 15 - integerDigits) : 0, value);
     } else {
         out.print("%.*e", digits, value);
         out.toLower();

@@ -149,6 +149,7 @@ TEST(NumberTexts, AreWrittenWithFixedDigitsOrExponents)
         {1.5, FIXED, 2, "1.50"},
         {2, FIXED, 2, "2.00"},
         {1.005, FIXED, 0, "1"},
+        {1e16, FIXED, 0, "10000000000000000"},
         {0.1, FIXED, 20, "0.10000000000000000000"},
         {123456789012345.678, FIXED, 3, "123456789012346.000"},
         {12345, EXPONENT, 2, "1.23e+4"},
