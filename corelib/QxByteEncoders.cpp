@@ -195,11 +195,12 @@ const Encoder* makeAsciiEncoder() { return new AsciiEncoder; }
 
 const Encoder* makeBinaryEncoder() { return new BinaryEncoder; }
 
-void addTableEncoders()
+const Encoder* makeMacRomanEncoder() { return new MacRomanEncoder; }
+
+void addWindowsEncoders()
 {
     Encoder::add(*new CP1252Encoder);
     Encoder::add(*new ISO88591Encoder);
-    Encoder::add(*new MacRomanEncoder);
 }
 
 } // namespace QxCore

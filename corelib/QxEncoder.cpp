@@ -114,8 +114,10 @@ void Encoder::setDefault(const Encoder& encoder) { Context::get()->encoder = &en
 void Encoder::add(const Encoder& encoder)
 {
     const Locked locked(LOCK_ENCODERS);
-    if (encoderList->indexOf(&encoder) < 0)
+    if (encoderList->indexOf(&encoder) < 0) {
         encoderList->append(&encoder);
+        displaced->remove(&encoder); // it may come back
+    }
     registerNames(encoder);
 }
 
@@ -183,9 +185,10 @@ void QxEncoderSetup(bool start)
     utf8Encoder = makeUtf8Encoder();
     Encoder::add(*asciiEncoder);
     Encoder::add(*binaryEncoder);
+    addWindowsEncoders();
     addWideEncoders();
     Encoder::add(*utf8Encoder);
-    addTableEncoders();
+    Encoder::add(*makeMacRomanEncoder());
 
     const String name = normalised(OSSpecific::getSystemEncoding(), false);
     if (const Encoder* named = name.isEmpty() ? nullptr : Encoder::get(name.units()))

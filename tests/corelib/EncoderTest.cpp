@@ -154,7 +154,7 @@ TEST(Encoders, AreFoundByAnyOfTheirNames)
 
 TEST(Encoders, ThatAreReplacedStayForTheirHolders)
 {
-    bool alive = true;
+    static bool alive = true; // the encoder lives until the library stops
     const Encoder* const first = new NamedEncoder("TEST-A,TEST-B", &alive);
     const Encoder* const second = new NamedEncoder("TEST-A");
     const Encoder* const third = new NamedEncoder("TEST-B");
@@ -169,6 +169,8 @@ TEST(Encoders, ThatAreReplacedStayForTheirHolders)
     EXPECT_EQ(Encoder::getDefault(), third);
     EXPECT_TRUE(alive);
     Encoder::setDefault(*before);
+    Encoder::add(*first); // comes back, and is still deleted only once
+    EXPECT_EQ(Encoder::get("test-a"), first);
 
     const auto replaceUtf8 = [] {
         const Encoder* const utf8 = Encoder::getUtf8();
