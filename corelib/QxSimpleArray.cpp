@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "QxAtomic.h"
 
@@ -101,16 +102,17 @@ void SimpleArray::clear()
 
 void SimpleArray::setSize(int size)
 {
-    if (size == block->size)
-        return;
     if (size <= 0) {
         release();
         block = &empty;
         addShare(block->count);
         return;
     }
+    if (size == block->size)
+        return;
     const int64_t step = block->increment;
-    const int capacity = static_cast<int>((size + step - 1) / step * step);
+    const int capacity = static_cast<int>(
+        std::min<int64_t>((size + step - 1) / step * step, std::numeric_limits<int>::max()));
     if (block->count >= 2) {
         Block* const own = allocate(capacity, *block);
         release();

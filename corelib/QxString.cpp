@@ -361,8 +361,7 @@ int String::find(const unsigned short* pattern, int start, bool backward) const
 {
     if (!pattern || !*pattern)
         return 0;
-    const String text(pattern);
-    return find(text, backward && start > length() - text.length() ? -1 : start, backward);
+    return find(String(pattern), start, backward);
 }
 
 int String::find(const char* pattern, int start, bool backward) const
