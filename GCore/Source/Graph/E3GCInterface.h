@@ -5,6 +5,7 @@
 
 #include "E3Types.h"
 
+class e3_COLLECTION;
 class e3_CONTEXT;
 class e3_PARAM;
 class e3_REFSOURCE;
