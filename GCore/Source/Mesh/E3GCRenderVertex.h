@@ -82,13 +82,13 @@ enum REDGE_FLAG : uint8_t {
 };
 
 struct REdge {
-    static constexpr uint32_t None = 0xFFFFFFFF;
+    static constexpr uint32_t NoTriangle = 0xFFFFFFFF;
 
-    uint32_t tri1 = None;
-    uint32_t tri2 = None;     // None: a border
-    uint8_t corner1 = 0;      // the corner of tri1 (0 to 2) at the end with the lower point index
-    uint8_t corner2 = 0;      // and at the other end
-    uint8_t flags = 0;        // REDGE_FLAG
+    uint32_t tri1 = NoTriangle;
+    uint32_t tri2 = NoTriangle;   // of a border
+    uint8_t corner1 = 0;          // of tri1 (0 to 2), at the end with the lower point index
+    uint8_t corner2 = 0;          // of tri1 too, at the other end
+    uint8_t flags = 0;            // REDGE_FLAG
 };
 
 // Red, green, blue.
