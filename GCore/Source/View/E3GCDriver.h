@@ -10,13 +10,18 @@
 class e3_GENERIC;
 class e3_VIEWPORT;
 struct RENDER_SPEC;
-struct tagRECT;
 class TOBJ3D;
 class TPicture;
 class TSCENE3D;
 class TSPRITE;
 struct _GdkDrawable;
 struct _GtkWidget;
+
+// In pixels. The right and bottom edges lie outside, as for the whole view: (0, 0, width, height).
+struct tagRECT {
+    int left = 0, top = 0;
+    int right = 0, bottom = 0;
+};
 
 // Render states, for SetParam.
 enum DRIVER_STATE : int {
