@@ -273,7 +273,7 @@ public:
     virtual uint32_t GetProductID(e3_GUID* out);
     virtual bool SetStatusIcon(int part, int icon);
     virtual int MSGBOX(const wchar_t* text, uint32_t buttons);
-    virtual e3_CONTEXT* CreateContext(uint32_t flags, uint32_t parameter);
+    virtual e3_CONTEXT* CreateContext(uint32_t flags, e3_WORD parameter);
     virtual int MSGBOX2(_GtkWidget* parent, const wchar_t* text, const wchar_t* caption,
                         uint32_t type);
     virtual void* GetCommands();

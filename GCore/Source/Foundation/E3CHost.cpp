@@ -170,7 +170,7 @@ e3_STATE E3_API::SetCurrentState(e3_STATE state)
     return previous;
 }
 
-e3_CONTEXT* E3_API::CreateContext(uint32_t, uint32_t)
+e3_CONTEXT* E3_API::CreateContext(uint32_t, e3_WORD)
 {
     return new E3_HDCONTEXT;
 }
