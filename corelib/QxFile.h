@@ -2,8 +2,8 @@
 // the encoding from a mark at its beginning or from its content. Operations answer 0 or a code of
 // the error table.
 //
-// ERR_ENDOFFILE doesn't mean that nothing was read: it also comes with the last text of a file, such
-// as a last line without a line end. Line by line:
+// ERR_ENDOFFILE doesn't mean that nothing was read: it also comes with the last text of a file,
+// such as a last line without a line end. Line by line:
 //
 //     for (int code = 0; !code;) {
 //         code = file.readln(line);

@@ -3,9 +3,9 @@
 // table, attached components and, on a dynamic object, listeners.
 //
 // A class derives from this, points propertyManager at a manager over its own table, and overrides
-// get, put and call for its own ids; every other id goes to the base operation. A class that scripts
-// create also overrides clone: make a new object, then cloneContent. Operations answer 0 or a code
-// of the error table and record it when they are given an Error.
+// get, put and call for its own ids; every other id goes to the base operation. A class that
+// scripts create also overrides clone: make a new object, then cloneContent. Operations answer 0 or
+// a code of the error table and record it when they are given an Error.
 #pragma once
 
 #include "QxLiveBase.h"

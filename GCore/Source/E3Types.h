@@ -43,8 +43,8 @@ enum e3_TYPE : int {
 
 // How the e3_WORD of SetParam and GetParam is meant. Boolean, int and object travel in the word
 // itself; all others as a pointer to the value (SetParam) or to the destination (GetParam). Nothing
-// is converted: what a camera, a light or a material keeps as a float is handed over as a pointer to
-// a float, whatever type the caller names.
+// is converted: what a camera, a light or a material keeps as a float is handed over as a pointer
+// to a float, whatever type the caller names.
 enum e3_VALUETYPE : int {
     e3_VALUE_ANY = 0,
     e3_VALUE_BOOL = 1,
