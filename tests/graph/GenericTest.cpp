@@ -4,6 +4,7 @@
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
+#include "TestControl.h"
 #include "TestObject.h"
 
 using testing::ElementsAre;
@@ -76,6 +77,33 @@ TEST_F(Generic, KeepsOnlyCustomValues)
     for (const auto& c : cases) {
         EXPECT_EQ(object->SetParam(c.id, 5, e3_VALUE_INT), c.kept) << c.id;
         EXPECT_EQ(object->GetParam(c.id, 0, e3_VALUE_INT), c.kept ? 5u : 0u) << c.id;
+    }
+}
+
+TEST_F(Generic, HoldsOneControllerForEachProperty)
+{
+    const e3_PTR<TestControl> move(new TestControl), fade(new TestControl(e3_PROPERTIES(210)));
+    log.Listen(object.get(), "o");
+    for (TestControl* controller : {move.get(), fade.get()}) {
+        controller->AddRef(); // the object takes this reference
+        EXPECT_TRUE(object->AddController(controller));
+    }
+    EXPECT_EQ(object->AddController(e3_PROP_TRANSFORM), move.get()) << "it is there already";
+    EXPECT_EQ(object->GetController(e3_PROPERTIES(210)), fade.get());
+    EXPECT_EQ(move->attachments, 1u);
+
+    EXPECT_TRUE(object->RemoveController(e3_PROP_TRANSFORM));
+    EXPECT_FALSE(object->RemoveController(e3_PROP_TRANSFORM));
+    EXPECT_FALSE(object->RemoveController(move.get()));
+    EXPECT_THAT(log.Take(), ElementsAre(MESSAGE{"o", e3_MSG_CONTROLLERADDED, Word(move.get())},
+                                        MESSAGE{"o", e3_MSG_CONTROLLERADDED, Word(fade.get())},
+                                        MESSAGE{"o", e3_MSG_CONTROLLERREMOVING, Word(move.get())},
+                                        MESSAGE{"o", e3_MSG_CONTROLLERREMOVED, Word(move.get())}));
+    object.reset();
+    for (TestControl* controller : {move.get(), fade.get()}) {
+        EXPECT_EQ(controller->attachments, 0u);
+        EXPECT_EQ(controller->AddRef(), 2);
+        controller->Release();
     }
 }
 

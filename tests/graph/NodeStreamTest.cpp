@@ -10,6 +10,7 @@
 #include "Streams.h"
 #include "TestCamera.h"
 #include "TestContext.h"
+#include "TestControl.h"
 #include "TestObject.h"
 #include "TestScene.h"
 
@@ -52,6 +53,16 @@ e3_NODE* Find(e3_NODE* top, const char* name)
 class NodeStream : public testing::Test
 {
 protected:
+    NodeStream()
+    {
+        api->AddNotifyCALLBACK([](e3_WORD message, e3_WORD name, e3_WORD) {
+            return message == E3DLL_CREATEEXTENSION &&
+                           !strcmp(reinterpret_cast<const char*>(name), "test_control")
+                       ? Word(static_cast<e3_EXTENSION*>(new TestControl))
+                       : e3_WORD(0);
+        });
+    }
+
     // A small tree with everything that a node saves.
     e3_PTR<e3_NODE> MakeTree()
     {
@@ -95,6 +106,7 @@ protected:
         leaf->SetObject(camera.get());
         leaf->SetParam(0x7003, Word(material.get()), e3_VALUE_OBJECT);
         top->lastChild->SetObject(light.get());
+        leaf->AddController(new TestControl(e3_PROPERTIES(210)));
         return top;
     }
 
@@ -135,6 +147,7 @@ TEST_F(NodeStream, ComesBackFromAFileAsItWas)
               node->lastChild->GetParam(0x7001, 0, e3_VALUE_OBJECT));
     EXPECT_EQ(static_cast<CAMERA3D*>(leaf->object)->targetNode, node);
     EXPECT_EQ(static_cast<LIGHT3D*>(node->lastChild->object)->targetNode, leaf);
+    EXPECT_TRUE(leaf->GetController(e3_PROPERTIES(210)));
     EXPECT_EQ(SaveTree(node), file);
     EXPECT_TRUE(context.messages.empty());
 }
@@ -214,6 +227,10 @@ TEST_F(NodeStream, CopiesABranchButSharesItsObjects)
     ASSERT_TRUE(leaf);
     EXPECT_NE(leaf, Find(top.get(), "leaf"));
     EXPECT_FALSE(leaf->params);
+    e3_BASECONTROL* controller = leaf->GetController(e3_PROPERTIES(210));
+    ASSERT_TRUE(controller);
+    EXPECT_EQ(controller, Find(top.get(), "leaf")->GetController(e3_PROPERTIES(210)));
+    EXPECT_EQ(controller->attachments, 2u);
 }
 
 TEST_F(NodeStream, RollsItsCameraAboutTheLineOfSight)

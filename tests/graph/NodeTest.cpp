@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "ErrorLog.h"
 #include "GCore.h"
 #include "MessageLog.h"
 #include "RunningEngine.h"
+#include "TestControl.h"
 #include "TestObject.h"
 #include "TestScene.h"
 
@@ -132,6 +134,51 @@ TEST_F(Node, TellsWhatHappensToItsChildrenInOrder)
                                         MESSAGE{"child", e3_MSG_DESTROYED, 0}));
 }
 
+TEST_F(Node, MakesChildrenByTheNamesOfTheirClasses)
+{
+    const e3_PTR<e3_NODE> top(e3_NODE::Create(nullptr));
+    const struct {
+        const char *node, *object;
+        e3_TYPE nodeType, objectType;
+    } cases[] = {
+        {nullptr, "e3_camera", e3_TYPE_NODE, e3_TYPE_CAMERA},
+        {"E3_LOD", "E3_Light", e3_TYPE_LOD, e3_TYPE_LIGHT},
+        {"e3_node", "e3_bone", e3_TYPE_NODE, e3_TYPE_BONE},
+    };
+    for (const auto& c : cases) {
+        e3_NODE* child = top->CreateChild(e3_FLAG_HIDDEN, c.node, c.object);
+        ASSERT_TRUE(child) << c.object;
+        EXPECT_EQ(child, top->lastChild);
+        EXPECT_EQ(child->flags, e3_FLAG_HIDDEN);
+        EXPECT_EQ(child->GetType(), c.nodeType);
+        EXPECT_TRUE(child->CastObject(c.objectType)) << c.object;
+    }
+    const ErrorLog errors;
+    EXPECT_EQ(top->CreateChild(0, "nobody's class", nullptr), nullptr);
+    EXPECT_EQ(top->CreateChild(0, "e3_light", nullptr), nullptr) << "it is no node";
+    EXPECT_EQ(errors.texts.size(), 1u);
+}
+
+TEST_F(Node, AnimatesItselfItsObjectAndItsBranch)
+{
+    e3_NODE* node = Add(scene.get(), "n");
+    e3_NODE* child = Add(node, "c");
+    const e3_PTR<TestObject> object(new TestObject);
+    node->SetObject(object.get());
+    uint32_t change = 1;
+    for (e3_GENERIC* each : std::initializer_list<e3_GENERIC*>{node, object.get(), child}) {
+        each->AddController(new TestControl(e3_PROP_TRANSFORM, change));
+        change *= 2;
+    }
+    EXPECT_EQ(scene->clips.at(0), L"Default") << "keys need a clip";
+    EXPECT_EQ(node->Animate(2.5f, 0), 7u);
+    for (e3_GENERIC* each : std::initializer_list<e3_GENERIC*>{node, object.get(), child}) {
+        auto* controller = static_cast<TestControl*>(each->GetController(e3_PROP_TRANSFORM));
+        EXPECT_EQ(controller->animated, each);
+        EXPECT_EQ(controller->time, 2.5f);
+    }
+}
+
 TEST_F(Node, IsListedWhileItIsBelowTheScene)
 {
     const e3_PTR<e3_NODE> group(e3_NODE::Create(scene.get()));
@@ -139,7 +186,9 @@ TEST_F(Node, IsListedWhileItIsBelowTheScene)
     e3_NODE* b = Add(a, "b");
     EXPECT_THAT(Items(scene->nodeList), IsEmpty());
 
+    scene->sceneFlags = 0;
     scene->AddChild(group.get());
+    EXPECT_TRUE(scene->sceneFlags & SCENE_FLAG_STRUCTURECHANGED);
     e3_NODE* c = Add(scene.get(), "c");
     EXPECT_THAT(Items(scene->nodeList), ElementsAre(group.get(), a, b, c));
     e3_NODE* d = Add(b, "d");
@@ -147,7 +196,9 @@ TEST_F(Node, IsListedWhileItIsBelowTheScene)
 
     scene->selection->Insert(c);
     scene->selection->Insert(d);
+    scene->sceneFlags = 0;
     scene->RemoveChild(group.get());
+    EXPECT_TRUE(scene->sceneFlags & SCENE_FLAG_STRUCTURECHANGED);
     EXPECT_THAT(Items(scene->nodeList), ElementsAre(c));
     EXPECT_THAT(Items(scene->selection), ElementsAre(c));
     EXPECT_EQ(Children(group.get()), "a");
