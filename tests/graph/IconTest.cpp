@@ -181,6 +181,28 @@ TEST_F(IconScene, ShowsAndPicksEveryKindOfLight)
     }
 }
 
+TEST_F(IconScene, KeepsTheSizeOfIconsOnScreen)
+{
+    scene->bounds = {{-10, -10, -10}, {10, 10, 10}};
+    const std::pair<int, float> cases[] = {{LIGHT_POINT, 16.667f},
+                                           {LIGHT_SPOT, 16.667f},
+                                           {LIGHT_DIRECTIONAL, 16.667f},
+                                           {LIGHT_INFINITE, 50}};
+    for (const auto& [type, pixels] : cases)
+        for (const float unitsPerPixel : {0.1f, 1.0f, 30.0f}) {
+            view.testLens.unitsPerPixel = unitsPerPixel;
+            const e3_PTR<LIGHT3D> light(new LIGHT3D(scene));
+            light->type = type;
+            RENDER_SPEC draw;
+            draw.pass = RENDER_PASS_MAIN;
+            driver->polygons.clear();
+            light->Render(&view, nullptr, nullptr, draw, nullptr);
+            ASSERT_FALSE(driver->polygons.empty());
+            const POINT3D edge = driver->polygons[0].matrix.VectorTransform(POINT3D(1, 0, 0));
+            EXPECT_NEAR(edge.Length() / unitsPerPixel, pixels, 0.01f) << type;
+        }
+}
+
 TEST_F(IconScene, ShowsAndPicksOtherCamerasThanItsOwn)
 {
     const e3_PTR<CAMERA3D> lookout(new CAMERA3D(scene));

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "ErrorLog.h"
 #include "MessageLog.h"
 #include "Streams.h"
 #include "TestScene.h"
@@ -159,6 +160,31 @@ TEST_F(Material, NamesItsTexturesInOneWay)
     char name[260];
     material->GetParam(e3_PARAM_MAP1FILE, reinterpret_cast<e3_WORD>(name), e3_VALUE_STRINGA);
     EXPECT_STREQ(name, "x.png");
+}
+
+TEST_F(Material, HoldsThePicturesOfItsMaps)
+{
+    const ErrorLog log;
+    const e3_PTR<TPicture> picture(new TPicture);
+    const e3_WORD word = reinterpret_cast<e3_WORD>(picture.get());
+    const int id = MapParam(MAP_BUMP, MAPPARAM_PICTURE);
+    const int& uses = picture->stages[MAP_BUMP].uses;
+    for (int i = 0; i < 2; ++i)
+        material->SetParam(id, word, e3_VALUE_INT);
+    EXPECT_EQ(material->GetParam(id, 0, e3_VALUE_INT), word);
+    EXPECT_EQ(material->GetPicture(MAP_BUMP), picture.get());
+    EXPECT_EQ(material->GetPicture(MAP_DIFFUSE), nullptr);
+    EXPECT_EQ(uses, 1);
+    e3_PTR<MATERIAL3D> copy(material->Clone(0));
+    EXPECT_EQ(copy->GetPicture(MAP_BUMP), picture.get());
+    EXPECT_EQ(uses, 2);
+    material->SetParam(id, 0, e3_VALUE_INT);
+    EXPECT_EQ(material->GetPicture(MAP_BUMP), nullptr);
+    EXPECT_EQ(uses, 1);
+    copy.reset();
+    EXPECT_EQ(uses, 0);
+    EXPECT_EQ(picture->AddRef(), 2);
+    picture->Release();
 }
 
 TEST_F(Material, ComesBackFromAStream)

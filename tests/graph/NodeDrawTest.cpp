@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numbers>
+
 #include "GCore.h"
 #include "RunningEngine.h"
 #include "TestObject.h"
@@ -72,6 +74,24 @@ TEST_F(NodeDraw, BoundsCountWhatTheFilterNames)
     BOX3D box;
     EXPECT_FALSE(scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_BONES));
     EXPECT_TRUE(box.IsEmpty());
+}
+
+TEST_F(NodeDraw, BoundsFollowABoneThroughTurnedNodes)
+{
+    e3_NODE* moved = scene->CreateChild(0, nullptr, nullptr);
+    e3_NODE* turned = moved->CreateChild(0, nullptr, nullptr);
+    const MATRIX3D place = Translation(10, 0, 0);
+    MATRIX3D turn;
+    turn.SetRotateZ(std::numbers::pi / 2);
+    moved->SetMatrix(&place, false);
+    turned->SetMatrix(&turn, false);
+    const e3_PTR<TBONE3D> bone(new TBONE3D(scene.get()));
+    bone->tail = {0, 10, 0};
+    turned->SetObject(bone.get());
+    BOX3D box;
+    EXPECT_TRUE(moved->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_BONES));
+    EXPECT_LT((box.min - POINT3D(0, 0, 0)).Length(), 1e-5f);
+    EXPECT_LT((box.max - POINT3D(10, 0, 0)).Length(), 1e-5f);
 }
 
 TEST_F(NodeDraw, CachedBoundsFollowTheBranch)
