@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <string>
 #include <vector>
 
 #include "GCore.h"
@@ -15,8 +16,14 @@ public:
     int _PROGRESS(int percent) override { return percents.push_back(percent), 1; }
     int _START() override { return ++starts; }
     int _END() override { return ++ends; }
+    int _STAGE(int part, const wchar_t* text) override
+    {
+        stages.push_back(std::to_wstring(part) + text);
+        return 1;
+    }
 
     std::vector<int> percents;
+    std::vector<std::wstring> stages;
     int starts = 0, ends = 0;
 };
 
@@ -31,6 +38,14 @@ TEST(Context, TellsEachNewPercentOnce)
     context.SetProgress(1, 0, 0);    // of nothing
     context.SetProgress(90, 100, 1); // a stream gives way to who reports for the whole operation
     EXPECT_THAT(context.percents, testing::ElementsAre(25, -1, 0));
+}
+
+TEST(Context, ShowsWhatIsBeingDone)
+{
+    ProgressContext context;
+    context.SetStatusText(-1, L"Reading %s: %d%%", L"caf\u00E9", 5);
+    context.SetStatusText(2, L"done");
+    EXPECT_THAT(context.stages, testing::ElementsAre(L"-1Reading caf\u00E9: 5%", L"2done"));
 }
 
 TEST(Context, StartsAndEndsWithTheOutermostOperation)

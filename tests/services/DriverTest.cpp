@@ -83,6 +83,20 @@ TEST_F(Drivers, AreUsedWithAWarningWhenBuiltForOtherRecords)
                                testing::HasSubstr("Driver (Fast) was not properly compiled.")));
 }
 
+TEST_F(Drivers, ShareABackgroundPicture)
+{
+    const e3_PTR<TestDriver> first(new TestDriver), second(new TestDriver);
+    const e3_PTR<TPicture> picture(new TPicture);
+    for (TPicture* background : {picture.get(), static_cast<TPicture*>(nullptr)}) {
+        first->SetBkImage(background);
+        second->SetBkImage(background);
+    }
+    EXPECT_THAT(first->calls, testing::ElementsAre("LoadTexture"));
+    EXPECT_THAT(second->calls, testing::ElementsAre("UnloadTexture"));
+    EXPECT_EQ(picture->AddRef(), 2);
+    picture->Release();
+}
+
 TEST_F(Drivers, AskForSettings)
 {
     EXPECT_EQ(DRIVER_GetData(nullptr, 1), 4096u);

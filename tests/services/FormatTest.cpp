@@ -179,6 +179,8 @@ TEST_F(Formats, ReplaceThemselves)
     info.name = back;
     EXPECT_TRUE(api->GetFileTypeInfo(&type.e3_type, &info));
     EXPECT_STREQ(back, L"Name");
+    EXPECT_TRUE(api->GetFileTypeByIndex(1, &info));
+    EXPECT_EQ(info.flags, E3_FORMAT_SCENE | E3_FORMAT_WRITE);
     EXPECT_FALSE(api->GetFileTypeByIndex(2, &info));
 }
 

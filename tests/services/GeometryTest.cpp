@@ -245,9 +245,17 @@ TEST(PointSet, GivesEqualPointsTheSameIndex)
     EXPECT_TRUE(set->EnableCompacting(false)) << "too late";
     EXPECT_EQ(add({1, 2, 3}), 0u);
 
-    const e3_PTR<e3_ARRAY2D> list(e3_ARRAY2D::Create(nullptr));
-    list->EnableCompacting(false);
+    const e3_PTR<e3_ARRAY2D> plane(e3_ARRAY2D::Create(nullptr)), list(e3_ARRAY2D::Create(nullptr));
     uint32_t index;
+    for (const auto& [x, expected] : {std::pair{1.0f, 0u}, {2.0f, 1u}, {1.0f, 0u}}) {
+        const POINT2D corner(x, 1);
+        plane->Add(&corner, index);
+        EXPECT_EQ(index, expected);
+    }
+    EXPECT_EQ(plane->GetRoot()->next->point, POINT2D(2, 1));
+    EXPECT_EQ(plane->GetRoot()->next->next, nullptr);
+
+    list->EnableCompacting(false);
     const POINT2D point(1, 1);
     list->Add(&point, index);
     list->Add(&point, index);

@@ -82,6 +82,12 @@ TEST(Plugin, ServesItsClassesAndFormats)
     EXPECT_EQ(reader->Func3d(E3_FORMATOP_LOADSCENE, reinterpret_cast<e3_STREAM*>(pointer), nullptr,
                              nullptr),
               pointer);
+    FILETYPE* const writer = GetFileINFO(&TESTMODULE_FORMAT, E3_FORMAT_WRITE);
+    ASSERT_NE(writer, reader);
+    for (const auto& [type, operation] :
+         {std::pair{reader, E3_FORMATOP_LOADPICTURE}, {writer, E3_FORMATOP_SAVEPICTURE}})
+        EXPECT_EQ(type->Func2d(operation, reinterpret_cast<e3_STREAM*>(pointer), nullptr, nullptr),
+                  pointer);
 }
 
 TEST(Plugin, TellsWhyItCannotBeUsed)

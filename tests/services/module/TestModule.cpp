@@ -23,7 +23,10 @@ e3_WORD Format(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD context)
         reinterpret_cast<e3_XMLNODE*>(context)->AddChild("Options")->SetAttribute("quality", "5");
         return 1;
     }
-    return operation == E3_FORMATOP_LOADSCENE ? p1 + p2 : 0;
+    return operation == E3_FORMATOP_LOADSCENE || operation == E3_FORMATOP_LOADPICTURE ||
+                   operation == E3_FORMATOP_SAVEPICTURE
+               ? p1 + p2
+               : 0;
 }
 
 void RegisterFormats(e3_API* engine, void* module)
