@@ -265,6 +265,40 @@ TEST(Files, NeverLoseDataSilently)
     EXPECT_EQ(odd.getAttributes(nullptr, nullptr), 0);
 }
 
+TEST(Files, ShowTheAttributesOfTheSystem)
+{
+    const TempFolder folder;
+    folder.Write("f", "");
+    chmod(folder.File("f").c_str(), 0644);
+    const struct {
+        String path;
+        int attributes;
+    } cases[] = {
+        {path(folder, ""), FILE_FOLDER},
+        {path(folder, "f"), FILE_FILE},
+        {path(folder, "none"), 0},
+    };
+    for (const auto& [path, attributes] : cases) {
+        int changed = 1, modified = 1;
+        EXPECT_EQ(FileSpec(path).getAttributes(&changed, &modified), attributes) << shown(path);
+        EXPECT_NEAR(modified, attributes ? time(nullptr) : 0, 60);
+    }
+    FileSpec file(path(folder, "f"));
+    for (const auto& [attributes, mode] : {std::pair{int(FILE_READONLY), 0444u}, {0, 0664u}}) {
+        EXPECT_FALSE(file.setAttributes(static_cast<short>(attributes)));
+        EXPECT_EQ(file.getAttributes(nullptr, nullptr), FILE_FILE | attributes);
+        struct stat status;
+        EXPECT_EQ(stat(folder.File("f").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, mode);
+    }
+    EXPECT_TRUE(FileSpec(path(folder, "none")).setAttributes(0)) << "there is nothing to change";
+
+    FileSpec program(file);
+    ASSERT_EQ(FileUtils::getSpecialDir(FileOSSpecific::DIR_STARTUP, program), 0);
+    EXPECT_EQ(shown(program.getPath()),
+              std::filesystem::canonical("/proc/self/exe").parent_path().string());
+}
+
 TEST(Folders, ListWhatMatches)
 {
     struct {

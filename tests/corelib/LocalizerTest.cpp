@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 
 #include "Text.h"
 
@@ -104,6 +105,9 @@ TEST(Localizers, AreAskedFromTheCurrentToTheOldest)
     Localizer::push(older);
     Localizer::push(newer);
     EXPECT_EQ(shown(Localizer::localize("text", nullptr)), "newer");
+    std::thread([] {
+        EXPECT_EQ(shown(Localizer::localize("text", nullptr)), "text"); // each thread has its own
+    }).join();
     EXPECT_EQ(shown(Localizer::getLocale()), "newer");
     EXPECT_EQ(shown(Localizer::caseConvert("text", true)), "newer");
     EXPECT_EQ(Localizer::compare("a", "b"), 7);
