@@ -64,7 +64,7 @@ public:
     bool close();
     bool read(int count, String& out);
     int readch(); // a unit, or -1
-    bool readln(String& out);
+    bool readln(String& out); // false also with a last line that has no line end
     bool write(const String& text, bool convertLineFeeds);
     bool seek(int offset, int mode);
     int tell(); // -1 when closed

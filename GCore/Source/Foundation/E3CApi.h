@@ -94,6 +94,7 @@ public:
     // "e3_material", "e3_param", or a class of a module. Null for any other name.
     virtual e3_EXTENSION* CreateExtension(const char* className);
     virtual e3_EXT00* GetExtension(const char* className);
+    // Polygons: the outline first, then the holes, each with its size; see E3GCGeometry.h.
     virtual E3RESULT Triangulate2d(_point2d* points, uint32_t* sizes, uint32_t contourCount,
                                    uint32_t* triangleCount, e3_TRIANGLE** triangles,
                                    e3_CONTEXT* context);

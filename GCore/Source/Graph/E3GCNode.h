@@ -100,8 +100,8 @@ public:
     // reference.
     virtual e3_NODE* CreateChild(uint32_t flags, const char* nodeClass, const char* objectClass);
     virtual bool AddChild(e3_NODE* child);     // refuses the node itself and its ancestors
-    virtual bool SetParent(e3_NODE* newParent);   // null detaches
-    virtual bool RemoveChild(e3_NODE* child);
+    virtual bool SetParent(e3_NODE* newParent);   // null detaches; the local matrix stays
+    virtual bool RemoveChild(e3_NODE* child);  // it dies unless somebody else holds a reference
 
     virtual E3RESULT Draw(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_CONTEXT* context);
     virtual bool SetObject(e3_OBJECT* payload);
