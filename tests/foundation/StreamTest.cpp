@@ -325,6 +325,7 @@ TEST(FileStream, WritesAndReadsAnywhereInTheFile)
         file->CloseChunk();
         EXPECT_EQ(file->GetPos(), 400006);
     }
+    EXPECT_TRUE(std::filesystem::exists(folder.path / "\xC3\xA9.bin")) << "whatever the locale";
     const auto file = OpenFile(name, E3_STREAM_READ);
     int size;
     EXPECT_EQ(file->OpenChunk(&size), 7);

@@ -196,7 +196,7 @@ TEST_F(NodeStream, SurvivesEveryDamage)
 
     // Hostile sizes, and references to every object, in every place where a field may be.
     std::vector<uint32_t> values = {0, 5, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0};
-    for (uint32_t object = 0; object < 10; ++object) {
+    for (uint32_t object = 0; object < 11; ++object) {
         values.push_back(~object);
         values.push_back(object + 1);
     }
