@@ -1,6 +1,7 @@
 #include "QxArray.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -121,9 +122,10 @@ Array::Array(const Variant* block, int count, bool owns) : Array()
     setStaticData(block, count, owns);
 }
 
-Array::~Array() { release(); }
+Array::~Array() { release(data); }
 
-void Array::release()
+// Elements that end here may change the array that held them, so it has its new data by then.
+void Array::release(ArrayData* data)
 {
     if (dropShare(data->count) == 0)
         delete data;
@@ -132,8 +134,7 @@ void Array::release()
 void Array::share(ArrayData* other)
 {
     addShare(other->count);
-    release();
-    data = other;
+    release(std::exchange(data, other));
 }
 
 Array& Array::operator=(const Array& other)
@@ -157,8 +158,7 @@ void Array::setStaticData(const Variant* block, int count, bool owns)
         delete[] block;
     }
     made->uniqueOnCopy = data->uniqueOnCopy;
-    release();
-    data = made;
+    release(std::exchange(data, made));
 }
 
 unsigned Array::length() const { return data->length; }
@@ -192,8 +192,7 @@ void Array::copyData()
     }
     own->length = data->length;
     own->uniqueOnCopy = data->uniqueOnCopy && data->count == 1;
-    release();
-    data = own;
+    release(std::exchange(data, own));
 }
 
 void Array::makeUnique()
@@ -241,19 +240,10 @@ void Array::setLength(unsigned length)
         (*this)[length - 1];
         return;
     }
-    if (data->count >= 2)
-        copyData();
-    if (data->mode == ArrayData::SPARSE) {
-        for (const unsigned key : data->sortedKeys())
-            if (key >= length)
-                delete data->sparse.remove(static_cast<int>(key));
-    } else {
-        for (int i = static_cast<int>(length); i < data->dense.size(); ++i)
-            delete data->dense[i];
-        if (static_cast<unsigned>(data->dense.size()) > length)
-            data->dense.setSize(static_cast<int>(length));
-    }
-    data->length = length;
+    if (data->mode == ArrayData::STATIC && data->count == 1)
+        data->length = length; // the block stays
+    else
+        removeAt(length, data->length - length);
 }
 
 void Array::insertAt(unsigned index, unsigned count)
@@ -284,10 +274,13 @@ void Array::removeAt(unsigned index, unsigned count)
         return;
     makeDense();
     const unsigned end = std::min(sumTo(index, count), data->length);
+    std::vector<std::unique_ptr<Variant>> removed; // they end last, since they may change this array
     if (data->mode == ArrayData::DENSE) {
-        const int size = data->dense.size();
-        for (int i = static_cast<int>(index); i < size && i < static_cast<int>(end); ++i)
-            delete data->dense[i];
+        const int first = static_cast<int>(index);
+        const int last = std::min(data->dense.size(), static_cast<int>(end));
+        removed.reserve(std::max(last - first, 0));
+        for (int i = first; i < last; ++i)
+            removed.emplace_back(data->dense[i]);
         data->dense.removeGap(static_cast<int>(index), static_cast<int>(end - index));
     } else {
         for (const unsigned key : data->sortedKeys()) {
@@ -295,7 +288,7 @@ void Array::removeAt(unsigned index, unsigned count)
                 continue;
             Variant* const element = data->sparse.remove(static_cast<int>(key));
             if (key < end)
-                delete element;
+                removed.emplace_back(element);
             else
                 data->put(key - (end - index), element);
         }
@@ -308,12 +301,11 @@ void Array::deleteAt(unsigned index)
     if (!isDefined(index))
         return;
     makeDense();
-    if (data->mode == ArrayData::SPARSE) {
-        delete data->sparse.remove(static_cast<int>(index));
-    } else {
-        delete data->dense[static_cast<int>(index)];
+    const std::unique_ptr<Variant> removed(data->find(index));
+    if (data->mode == ArrayData::SPARSE)
+        data->sparse.remove(static_cast<int>(index));
+    else
         data->dense.edit()[index] = 0;
-    }
 }
 
 bool Array::operator==(const Array& other) const

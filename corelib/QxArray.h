@@ -47,7 +47,7 @@ public:
     void makeUnique();                                 // and of every later copy as well
 
 private:
-    void release();
+    static void release(ArrayData* data);
     void share(ArrayData* other);
     void makeDense();
     void copyData();

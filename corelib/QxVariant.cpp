@@ -120,18 +120,17 @@ Variant& Variant::operator=(const Variant& other)
     default: break;
     }
     objectID = id;
-    give(to, copy, object);
-    attributes |= numberClass;
+    give(to, copy, object, numberClass);
     return *this;
 }
 
-// What ends here may run scripts, which find the value as it will be.
-void Variant::give(VariantType to, Payload what, StubObject* newObject)
+// What ends here may run scripts, which find the value as it will be, and may end it.
+void Variant::give(VariantType to, Payload what, StubObject* newObject, int numberClass)
 {
     const VariantType oldType = std::exchange(type, to);
     const Payload old = std::exchange(payload, what);
     StubObject* const object = std::exchange(stub, newObject);
-    attributes &= ATTR_LASTING;
+    attributes = (attributes & ATTR_LASTING) | numberClass;
     switch (oldType) {
     case TYPE_OBJECT:
         if (object) {

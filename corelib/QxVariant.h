@@ -188,7 +188,7 @@ private:
     };
 
     // What a value holds besides its text; it is given back when another takes its place.
-    void give(VariantType to, Payload what, StubObject* newObject = nullptr);
+    void give(VariantType to, Payload what, StubObject* newObject = nullptr, int numberClass = 0);
     void begin(VariantType to) { give(to, {0}); }
     template <typename Value> void hold(VariantType to, Value* Payload::*place, const Value& value);
     void setClassified(double value, int numClass);

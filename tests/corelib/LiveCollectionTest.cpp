@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "corelib/QxCore.h"
 #include "Narrow.h"
 
@@ -168,6 +170,38 @@ TEST(LiveArrays, ReadAndGrow)
     EXPECT_EQ(textOf(*list), "[Invalid Object]");
     EXPECT_EQ(list->getByIndex(0, value, nullptr), ERR_INVALIDOBJECT);
     EXPECT_EQ(list->putLength(0), ERR_INVALIDOBJECT);
+}
+
+// Empties the list as soon as one of its elements ends.
+struct Emptier : Listener {
+    explicit Emptier(LiveArray& list) : list(list) {}
+    bool notify(Message&) override { return list.putLength(0) != 0; }
+
+    LiveArray& list;
+};
+
+TEST(LiveArrays, MayBeEmptiedByTheElementsThatTheyLetGo)
+{
+    const std::function<void(LiveArray&)> changes[] = {
+        [](LiveArray& list) { list.putByIndex(1, Variant(7), nullptr); },
+        [](LiveArray& list) { list.putLength(1); },
+        [](LiveArray& list) { list.reset(); },
+        [](LiveArray& list) { static_cast<Array*>(list.getAs(AS_ARRAY))->deleteAt(1); },
+    };
+    for (const unsigned last : {2, 200}) { // 200 is stored sparsely
+        for (const auto& change : changes) {
+            const auto list = own(new LiveArray(makeArray({"a", Variant(), "c"}), "", 0, false));
+            Emptier emptier(*list);
+            list->putByIndex(last, Variant("x"), nullptr);
+            {
+                const auto element = own(new LiveObject("Element", false));
+                element->addListener(emptier, MSG_DELETING);
+                list->putByIndex(1, Variant(*element, 0), nullptr);
+            }
+            change(*list);
+            EXPECT_EQ(textOf(*list), "");
+        }
+    }
 }
 
 TEST(LiveArrays, ThatHoldEachOtherHaveATextThatEnds)
