@@ -127,7 +127,9 @@ Error::Error(int code, const String& text, bool isArgument) : Error()
 
 Error::Error(const Error& other) : stack(other.stack) { QxAtomicInc(&stack->count); }
 
-Error::~Error()
+Error::~Error() { release(stack); }
+
+void Error::release(Stack* stack)
 {
     if (QxAtomicDec(&stack->count) == 0)
         delete stack;
@@ -144,9 +146,7 @@ void Error::share(Stack* other)
     if (other == stack)
         return;
     QxAtomicInc(&other->count);
-    if (QxAtomicDec(&stack->count) == 0)
-        delete stack;
-    stack = other;
+    release(std::exchange(stack, other));
 }
 
 const ErrorInfo* Error::first() const { return stack->first; }
@@ -167,9 +167,7 @@ void Error::unique()
 {
     if (stack->count < 2)
         return;
-    Stack* const own = new Stack(*stack);
-    QxAtomicDec(&stack->count);
-    stack = own;
+    release(std::exchange(stack, new Stack(*stack))); // another thread may have let go meanwhile
 }
 
 // Puts one more entry on top. Whatever goes wrong with that becomes the record itself.
@@ -254,10 +252,10 @@ void Error::getFullText(String& text) const
 
 void Error::defineError(int code, const String& text, const char* className)
 {
-    if (!userErrors) {
+    if (!userErrors)
         userErrors = new TSparseArray<UserError>;
+    if (!errorClasses)
         errorClasses = new HashTable;
-    }
     const int key = static_cast<int>(magnitude(code));
     UserError* error = userErrors->find(key);
     if (!error)

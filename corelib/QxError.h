@@ -82,6 +82,7 @@ private:
     static Stack* exception;
 
     template <typename Make> void record(const Cloneable* data, Make make);
+    static void release(Stack* stack);
     void share(Stack* other);
     bool isClosed() const { return stack == noMemory || stack == exception; }
 
