@@ -25,7 +25,8 @@ int LiveBase::getErrorText(String& text, int code, int id, bool numeric) const
 {
     String property;
     if (const int failure = getPropertyText(property, id, numeric)) {
-        text.strip();
+        if (guarded([&] { return text.strip(), 0; }))
+            text.erase();
         return failure;
     }
     return LiveBase::getErrorText(text, code, &property);
