@@ -12,8 +12,9 @@ class Variant;
 class ScriptEngine : public Root
 {
 public:
-    // A property of a script object; 0, or a code of the error table.
-    virtual int get(const Variant& object, const Variant& property, Variant& result, int flags) = 0;
+    // Reads a property of a script object; false when the engine has recorded an error.
+    virtual bool get(const Variant& object, const Variant& property, Variant& result,
+                     int flags) = 0;
 };
 
 } // namespace QxCore

@@ -46,13 +46,13 @@ private:
 class Engine : public ScriptEngine
 {
 public:
-    int get(const Variant& object, const Variant& property, Variant& result, int) override
+    bool get(const Variant& object, const Variant& property, Variant& result, int) override
     {
         EXPECT_EQ(object.getObjectID(), -2);
         EXPECT_EQ(shown(object.doToString(10)), "$");
         if (property.toString().cmp("locale") == 0)
             result = Variant("xx_XX");
-        return 0;
+        return true;
     }
 };
 
