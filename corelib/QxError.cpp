@@ -86,7 +86,7 @@ ErrorInfo::ErrorInfo(int code, const Variant& value, const Cloneable* data) : Er
 ErrorInfo::ErrorInfo(const ErrorInfo& other) : ErrorInfo(other.code, nullptr)
 {
     message = other.message;
-    secondText = other.secondText;
+    fileName = other.fileName;
     source = other.source;
     line = other.line;
     offset = other.offset;
@@ -238,6 +238,12 @@ void Error::setMoreInfo(const String& source, int line, int offset, int column,
     entry->offset = offset;
     entry->column = column;
     entry->length = length;
+}
+
+void Error::setFileName(const String& name)
+{
+    if (stack->first && !isClosed())
+        stack->first->fileName = name;
 }
 
 void Error::getFullText(String& text) const

@@ -25,8 +25,8 @@ public:
 
     ErrorInfo* next = nullptr;           // the next older one
     String message;
-    String secondText;
-    String source;                       // script or file name
+    String fileName;                     // of the script
+    String source;                       // its text
     mutable Variant* value = nullptr;    // owned, like the next
     const Cloneable* data = nullptr;
     int line = -1;                       // -1: not known
@@ -64,6 +64,7 @@ public:
 
     // Of the newest entry, for all that share it.
     void setMoreInfo(const String& source, int line, int offset, int column, unsigned short length);
+    void setFileName(const String& name);
     void getFullText(String& text) const;   // all messages, newest first
 
     // Further codes, which also hide those of the table. No class name means "Error".

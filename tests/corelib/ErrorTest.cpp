@@ -105,9 +105,11 @@ TEST(Errors, ShareTheirEntriesUntilOneRecordsMore)
 {
     Error first(1, "a", false);
     Error second = first;
-    second.setMoreInfo("file", 1, 2, 3, 4); // for all that share it
+    second.setMoreInfo("source", 1, 2, 3, 4); // for all that share it
+    second.setFileName("file");
     EXPECT_EQ(first.first()->line, 1);
-    EXPECT_EQ(shown(first.first()->source), "file");
+    EXPECT_EQ(shown(first.first()->source), "source");
+    EXPECT_EQ(shown(first.first()->fileName), "file");
     second.push(1, "b", new Attachment, false);
     EXPECT_EQ(fullText(first), "a");
     Error third = second;
@@ -117,7 +119,8 @@ TEST(Errors, ShareTheirEntriesUntilOneRecordsMore)
     second.erase();
     EXPECT_EQ(Attachment::alive, 0);
     EXPECT_EQ(second.count(), 0);
-    second.setMoreInfo("file", 1, 2, 3, 4);
+    second.setMoreInfo("source", 1, 2, 3, 4);
+    second.setFileName("file");
 }
 
 class ErrorsWithoutMemory : public AllocatorTest
@@ -133,11 +136,13 @@ TEST_F(ErrorsWithoutMemory, SayJustThat)
     error.push(1, text, attachment, false);
     error.push(2, text, nullptr, true);
     error.setMoreInfo("", 1, 1, 1, 1);
+    error.setFileName(text);
     allocator().refusals = 0;
     EXPECT_EQ(Attachment::alive, 0);
     EXPECT_EQ(error.count(), 1);
     EXPECT_EQ(error.code(), -28);
     EXPECT_EQ(error.first()->line, -1);
+    EXPECT_TRUE(error.first()->fileName.isEmpty());
     EXPECT_EQ(fullText(error), "Out of memory");
     error.push(1, "ignored", nullptr, false);
     EXPECT_EQ(error.count(), 1);
