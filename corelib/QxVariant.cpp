@@ -25,9 +25,10 @@ namespace
 // Ids that only the script engine gives, to its own objects.
 constexpr int FIRSTFIXEDID = -10, LASTFIXEDID = -1;
 
-void addHeld(StubObject& stub)
+void addReference(StubObject& stub, bool held)
 {
-    if ((stub.held & StubObject::HELDCOUNT) < StubObject::HELDCOUNT)
+    ++stub.refCount;
+    if (held && (stub.held & StubObject::HELDCOUNT) < StubObject::HELDCOUNT)
         ++stub.held;
 }
 
@@ -104,11 +105,8 @@ Variant& Variant::operator=(const Variant& other)
         editText() = *other.text;
     switch (to) {
     case TYPE_OBJECT:
-        if (object) {
-            ++object->refCount;
-            if (attributes & ATTR_HELD)
-                addHeld(*object);
-        }
+        if (object)
+            addReference(*object, attributes & ATTR_HELD);
         break;
     case TYPE_LIVEOBJECT: copy.object->addRef(); break;
     case TYPE_POINT: copy.point = new Point(*copy.point); break;
@@ -241,6 +239,16 @@ void Variant::setObject(int id, const String& className, Root* objectData)
     editText() = className;
     objectID = id;
     give(TYPE_OBJECT, {.data = objectData});
+}
+
+void Variant::setStubObject(StubObject* object)
+{
+    if (!object) {
+        setNull();
+        return;
+    }
+    addReference(*object, attributes & ATTR_HELD);
+    give(TYPE_OBJECT, {0}, object);
 }
 
 void Variant::setLiveObject(LiveObject& object, int n)
@@ -406,11 +414,8 @@ ScriptEngine* Variant::getVarnelEngine() const
 
 void Variant::addJSRef() const
 {
-    if (type != TYPE_OBJECT || !stub)
-        return;
-    ++stub->refCount;
-    if (attributes & ATTR_HELD)
-        addHeld(*stub);
+    if (type == TYPE_OBJECT && stub)
+        addReference(*stub, attributes & ATTR_HELD);
 }
 
 } // namespace QxCore

@@ -102,6 +102,7 @@ public:
     void setArray(const Array& value);
     void setUnitValue(const UnitValue& value);
     void setObject(int id, const String& className, Root* objectData);
+    void setStubObject(StubObject* object);                          // null gives null
     void setLiveObject(LiveObject& object, int n);
     void setLiveObject(LiveObject* object, int n);
     void setObjectID(int id);
@@ -169,8 +170,6 @@ public:
     static double scanInteger(const String& text, int radix, int flags, String* rest);
     static double scanDouble(const String& text, int flags, String* rest);
 
-    // The attached script object of a TYPE_OBJECT, with one reference. The script engine sets it.
-    StubObject* stub = nullptr;
     mutable unsigned short attributes = 0;
 
 private:
@@ -194,6 +193,7 @@ private:
     void setClassified(double value, int numClass);
     String& editText() const;
 
+    StubObject* stub = nullptr;        // of a TYPE_OBJECT that holds one, with a reference
     mutable String* text = nullptr;    // owned; null until it is needed
     Payload payload = {0};
     int objectID = 0;

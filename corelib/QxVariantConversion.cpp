@@ -40,9 +40,9 @@ Variant primitive(Variant value, bool scriptObjects)
             LiveObject* const object = value.getLiveObject();
             const Locked locked(object->lock);
             object->valueOf(answer);
-        } else if (scriptObjects && value.tag() == TYPE_OBJECT && value.stub) {
-            if (!value.stub->getDefaultValue(answer, false))
-                answer.setInteger(value.stub->id);
+        } else if (scriptObjects && value.getStubObject()) {
+            if (!value.getStubObject()->getDefaultValue(answer, false))
+                answer.setInteger(value.getObjectID());
         } else {
             return value;
         }

@@ -72,9 +72,8 @@ public:
 
 Variant holding(Script& script)
 {
-    Variant value(5, "Script", nullptr);
-    value.stub = &script;
-    ++script.refCount;
+    Variant value;
+    value.setStubObject(&script);
     return value;
 }
 
@@ -248,7 +247,11 @@ TEST(Variants, CountTheReferencesOfScriptObjects)
         EXPECT_EQ(script.refCount, 3); // of its maker, value and property
         EXPECT_EQ(script.held, 1u);
         property = property;
-        value = 5;
+        property.setStubObject(&script); // which it holds already
+        EXPECT_EQ(script.refCount, 3);
+        EXPECT_EQ(script.held, 1u);
+        value.setStubObject(nullptr);
+        EXPECT_EQ(value.tag(), TYPE_NULL);
         EXPECT_EQ(script.refCount, 2);
         property.addJSRef();
         EXPECT_EQ(script.refCount, 3);
