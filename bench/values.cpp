@@ -1,5 +1,5 @@
-// Values and the tables that hold them. Expected: copying scalars and texts allocates nothing, and a
-// look-up takes the same time in a table of 10 names and of 100,000, wherever the names differ.
+// Values and the tables that hold them. Expected: copying scalars and texts allocates nothing, and
+// a look-up takes the same time in a table of 10 names and of 100,000, wherever the names differ.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -16,8 +16,10 @@ namespace
 Variant makeValue(int kind)
 {
     switch (kind) {
-    case TYPE_STRING: return "some text";
-    case TYPE_POINT: return Point(1, 2);
+    case TYPE_STRING:
+        return "some text";
+    case TYPE_POINT:
+        return Point(1, 2);
     case TYPE_ARRAY: {
         Array array;
         array[9] = 1;

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-template <typename Integer, typename Float> constexpr Integer Saturate(Float value)
+template<typename Integer, typename Float> constexpr Integer Saturate(Float value)
 {
     static_assert(std::numeric_limits<Integer>::digits <= 32, "the ends must be exact in a double");
     constexpr double low = std::numeric_limits<Integer>::min();
@@ -12,7 +12,7 @@ template <typename Integer, typename Float> constexpr Integer Saturate(Float val
     const double wide = value;
     if (wide != wide)
         return 0;
-    return wide <= low ? std::numeric_limits<Integer>::min()
-         : wide >= high ? std::numeric_limits<Integer>::max()
-                        : static_cast<Integer>(wide);
+    return wide <= low    ? std::numeric_limits<Integer>::min()
+           : wide >= high ? std::numeric_limits<Integer>::max()
+                          : static_cast<Integer>(wide);
 }

@@ -274,7 +274,8 @@ void Array::removeAt(unsigned index, unsigned count)
         return;
     makeDense();
     const unsigned end = std::min(sumTo(index, count), data->length);
-    std::vector<std::unique_ptr<Variant>> removed; // they end last, since they may change this array
+    std::vector<std::unique_ptr<Variant>>
+        removed; // they end last, since they may change this array
     if (data->mode == ArrayData::DENSE) {
         const int first = static_cast<int>(index);
         const int last = std::min(data->dense.size(), static_cast<int>(end));

@@ -27,13 +27,13 @@ public:
     void setStaticData(const Variant* block, int count, bool owns = false);
 
     unsigned length() const;
-    const Variant& operator[](unsigned index) const;   // valid until the next read of a missing one
-    Variant& operator[](unsigned index);               // makes the element, and the array longer
-    bool isDefined(unsigned index) const;              // whether it was written
-    void setLength(unsigned length); // a longer array ends with an undefined element
-    void insertAt(unsigned index, unsigned count);     // missing elements
+    const Variant& operator[](unsigned index) const; // valid until the next read of a missing one
+    Variant& operator[](unsigned index);             // makes the element, and the array longer
+    bool isDefined(unsigned index) const;            // whether it was written
+    void setLength(unsigned length);               // a longer array ends with an undefined element
+    void insertAt(unsigned index, unsigned count); // missing elements
     void removeAt(unsigned index, unsigned count);
-    void deleteAt(unsigned index);                     // it becomes missing; the length stays
+    void deleteAt(unsigned index); // it becomes missing; the length stays
 
     // Arrays of the same storage with equal elements; missing ones equal only missing ones.
     bool operator==(const Array& other) const;
@@ -41,10 +41,10 @@ public:
     // The elements with commas between them. Arrays that hold themselves end as "[this]", and too
     // long ones say so.
     void toString(String& out) const;
-    bool parse(const String& text, int mask);          // appends the values of a text
+    bool parse(const String& text, int mask); // appends the values of a text
 
-    void unique();                                     // data of its own
-    void makeUnique();                                 // and of every later copy as well
+    void unique();     // data of its own
+    void makeUnique(); // and of every later copy as well
 
 private:
     static void release(ArrayData* data);

@@ -16,12 +16,12 @@ class Context : public Root
 public:
     static Context* get();
 
-    const Encoder* encoder;           // the thread's default
+    const Encoder* encoder; // the thread's default
     const Localizer* localizer;
-    ScriptEngine* engine = nullptr;   // the one that runs
-    Root* releasable = nullptr;       // deleted when the library stops
-    Lock* locks;                      // the lock table
-    Root* scriptContext = nullptr;    // the engine's own state of this thread; deleted with this
+    ScriptEngine* engine = nullptr; // the one that runs
+    Root* releasable = nullptr;     // deleted when the library stops
+    Lock* locks;                    // the lock table
+    Root* scriptContext = nullptr;  // the engine's own state of this thread; deleted with this
 
 protected:
     Context();

@@ -32,20 +32,20 @@ public:
     static const Encoder* getAscii();
     static const Encoder* getBinary();
     static const Encoder* getUtf8();
-    static const Encoder* getUtf32();    // of the host: 4-byte characters in the machine's order
-    static const Encoder* getSystem();   // from LANG
-    static const Encoder* getDefault();  // of the calling thread
+    static const Encoder* getUtf32();   // of the host: 4-byte characters in the machine's order
+    static const Encoder* getSystem();  // from LANG
+    static const Encoder* getDefault(); // of the calling thread
     static void setDefault(const Encoder& encoder);
 
     // The library owns what is added, and a new encoder takes over the names of older ones. Names
     // ignore case, '_' counts as '-', and "X-" in front doesn't count.
     static void add(const Encoder& encoder);
-    static bool addAlias(const Encoder& encoder, const char* alias);   // without owning it
+    static bool addAlias(const Encoder& encoder, const char* alias); // without owning it
     static bool addAlias(const char* name, const char* alias);
-    static const Encoder* get(const unsigned short* name);             // null when nobody knows it
+    static const Encoder* get(const unsigned short* name); // null when nobody knows it
     static const Encoder* get(const char* name);
 
-    int unitWidth = 1;                   // bytes; 0: varies, -1: not known
+    int unitWidth = 1; // bytes; 0: varies, -1: not known
 };
 
 } // namespace QxCore

@@ -171,7 +171,7 @@ void Error::unique()
 }
 
 // Puts one more entry on top. Whatever goes wrong with that becomes the record itself.
-template <typename Make> void Error::record(const Cloneable* data, Make make)
+template<typename Make> void Error::record(const Cloneable* data, Make make)
 {
     std::unique_ptr<const Cloneable> owned(data);
     if (isClosed())

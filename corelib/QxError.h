@@ -21,15 +21,15 @@ public:
     ErrorInfo& operator=(const ErrorInfo&) = delete;
     ~ErrorInfo() override;
 
-    Variant& getErrorData() const;       // made on first use
+    Variant& getErrorData() const; // made on first use
 
-    ErrorInfo* next = nullptr;           // the next older one
+    ErrorInfo* next = nullptr; // the next older one
     String message;
-    String fileName;                     // of the script
-    String source;                       // its text
-    mutable Variant* value = nullptr;    // owned, like the next
+    String fileName;                  // of the script
+    String source;                    // its text
+    mutable Variant* value = nullptr; // owned, like the next
     const Cloneable* data = nullptr;
-    int line = -1;                       // -1: not known
+    int line = -1; // -1: not known
     int offset = -1;
     int column = -1;
     unsigned short length = 0;
@@ -48,8 +48,8 @@ public:
     ~Error();
     Error& operator=(const Error& other);
 
-    const ErrorInfo* first() const;      // the newest entry, or null
-    int code() const;                    // of the newest entry, or 0
+    const ErrorInfo* first() const; // the newest entry, or null
+    int code() const;               // of the newest entry, or 0
     int count() const;
     void erase();
     void unique();
@@ -65,7 +65,7 @@ public:
     // Of the newest entry, for all that share it.
     void setMoreInfo(const String& source, int line, int offset, int column, unsigned short length);
     void setFileName(const String& name);
-    void getFullText(String& text) const;   // all messages, newest first
+    void getFullText(String& text) const; // all messages, newest first
 
     // Further codes, which also hide those of the table. No class name means "Error".
     static void defineError(int code, const String& text, const char* className);
@@ -82,7 +82,7 @@ private:
     static Stack* noMemory;
     static Stack* exception;
 
-    template <typename Make> void record(const Cloneable* data, Make make);
+    template<typename Make> void record(const Cloneable* data, Make make);
     static void release(Stack* stack);
     void share(Stack* other);
     bool isClosed() const { return stack == noMemory || stack == exception; }

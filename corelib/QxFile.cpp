@@ -30,20 +30,11 @@ String firstName(const Encoder& encoder)
     return names.split(',');
 }
 
-bool isLineEnd(unsigned short unit)
-{
-    return unit == '\r' || unit == '\n';
-}
+bool isLineEnd(unsigned short unit) { return unit == '\r' || unit == '\n'; }
 
-bool isHighSurrogate(unsigned short unit)
-{
-    return (unit & 0xFC00) == 0xD800;
-}
+bool isHighSurrogate(unsigned short unit) { return (unit & 0xFC00) == 0xD800; }
 
-bool isLowSurrogate(unsigned short unit)
-{
-    return (unit & 0xFC00) == 0xDC00;
-}
+bool isLowSurrogate(unsigned short unit) { return (unit & 0xFC00) == 0xDC00; }
 
 // Clears the stream's error. The end of the file shows only when something tried to read past it.
 int streamState(FILE* stream, int code)
@@ -197,10 +188,7 @@ File::File(const FileSpec& spec) : data(new FileData)
     data->error = FileOSSpecific::resolveAlias(spec.data, data->spec);
 }
 
-File::File(const File& other) : data(new FileData(*other.data))
-{
-    data->stream = nullptr;
-}
+File::File(const File& other) : data(new FileData(*other.data)) { data->stream = nullptr; }
 
 File& File::operator=(const File& other)
 {
@@ -276,15 +264,9 @@ int File::close()
     return stream && fclose(stream) ? ERR_IO : 0;
 }
 
-bool File::eof() const
-{
-    return !data->stream || feof(data->stream);
-}
+bool File::eof() const { return !data->stream || feof(data->stream); }
 
-int File::tell() const
-{
-    return data->stream ? static_cast<int>(ftell(data->stream)) : -1;
-}
+int File::tell() const { return data->stream ? static_cast<int>(ftell(data->stream)) : -1; }
 
 int File::flush()
 {
@@ -426,20 +408,11 @@ int File::execute()
     return code ? code : FileOSSpecific::run(data->spec);
 }
 
-int File::getLF() const
-{
-    return data->lineFeed;
-}
+int File::getLF() const { return data->lineFeed; }
 
-void File::setLF(int mode)
-{
-    data->lineFeed = mode;
-}
+void File::setLF(int mode) { data->lineFeed = mode; }
 
-const String& File::getEncoding() const
-{
-    return data->encodingName;
-}
+const String& File::getEncoding() const { return data->encodingName; }
 
 void File::setEncoding(const String& name)
 {

@@ -58,10 +58,7 @@ private:
     bool usable;
 };
 
-String fromSystem(const char* path)
-{
-    return String(path, Encoder::getSystem());
-}
+String fromSystem(const char* path) { return String(path, Encoder::getSystem()); }
 
 int codeOf(bool ok)
 {
@@ -131,15 +128,9 @@ String currentFolder()
 }
 
 // What stands behind the last "/", and what stands before it.
-String nameOf(const String& path)
-{
-    return path.substr(path.find('/', path.length(), true) + 1);
-}
+String nameOf(const String& path) { return path.substr(path.find('/', path.length(), true) + 1); }
 
-String folderOf(const String& path)
-{
-    return path.substr(0, path.find('/', path.length(), true));
-}
+String folderOf(const String& path) { return path.substr(0, path.find('/', path.length(), true)); }
 
 } // namespace
 
@@ -149,15 +140,9 @@ FolderData::~FolderData()
         closedir(listing);
 }
 
-const char* FileOSSpecific::getFileSystemName()
-{
-    return "Unix";
-}
+const char* FileOSSpecific::getFileSystemName() { return "Unix"; }
 
-char FileOSSpecific::getPathSeparator()
-{
-    return '/';
-}
+char FileOSSpecific::getPathSeparator() { return '/'; }
 
 bool FileOSSpecific::isEqual(const FileSpecData& a, const FileSpecData& b)
 {
@@ -244,10 +229,7 @@ int FileOSSpecific::getTypeAndCreator(const FileSpecData&, unsigned& type, unsig
     return 0;
 }
 
-int FileOSSpecific::setTypeAndCreator(const FileSpecData&, unsigned, unsigned)
-{
-    return 0;
-}
+int FileOSSpecific::setTypeAndCreator(const FileSpecData&, unsigned, unsigned) { return 0; }
 
 int FileOSSpecific::open(FileData& file, const char* mode)
 {
@@ -280,7 +262,8 @@ int FileOSSpecific::getNextFile(FolderData& folder, String& name)
             folder.listing = nullptr;
         } else if (entry->d_name[0] != '.' &&
                    !name.decode(entry->d_name, -1, Encoder::getSystem())) {
-            return 0; // a name that can't be read would lead to another entry, or back to the folder
+            return 0; // a name that can't be read would lead to another entry, or back to the
+                      // folder
         }
     }
     return ERR_NOFILE;
@@ -431,10 +414,7 @@ bool FileOSSpecific::chooseFile(const String&, int, const String*, FileFilter*, 
     return false;
 }
 
-bool FileOSSpecific::chooseFolder(const String&, FileSpecData&)
-{
-    return false;
-}
+bool FileOSSpecific::chooseFolder(const String&, FileSpecData&) { return false; }
 
 } // namespace QxCore
 

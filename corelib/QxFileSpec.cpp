@@ -54,10 +54,7 @@ bool TemporaryFile::isTaken(const String& path)
     return false;
 }
 
-FileSpec::FileSpec(const String& path)
-{
-    setPath(path);
-}
+FileSpec::FileSpec(const String& path) { setPath(path); }
 
 FileSpec::FileSpec(const FileSpec& folder, const String& name) : data(folder.data)
 {
@@ -110,10 +107,7 @@ bool FileSpec::tempName()
     return true;
 }
 
-String FileSpec::getAbsoluteURI() const
-{
-    return FileOSSpecific::path2uri(data.path, true);
-}
+String FileSpec::getAbsoluteURI() const { return FileOSSpecific::path2uri(data.path, true); }
 
 String FileSpec::getRelativeURI(const FileSpec& base) const
 {
@@ -172,10 +166,7 @@ bool FileSpec::getParentSpec(FileSpec& out) const
     return true;
 }
 
-int FileSpec::resolve(FileSpec& out) const
-{
-    return FileOSSpecific::resolveAlias(data, out.data);
-}
+int FileSpec::resolve(FileSpec& out) const { return FileOSSpecific::resolveAlias(data, out.data); }
 
 String FileSpec::getResolvedPath() const
 {

@@ -7,15 +7,9 @@
 namespace QxCore
 {
 
-const char* FileUtils::getFileSystem()
-{
-    return FileOSSpecific::getFileSystemName();
-}
+const char* FileUtils::getFileSystem() { return FileOSSpecific::getFileSystemName(); }
 
-char FileUtils::getPathSeparator()
-{
-    return FileOSSpecific::getPathSeparator();
-}
+char FileUtils::getPathSeparator() { return FileOSSpecific::getPathSeparator(); }
 
 int FileUtils::getSystemLF()
 {
@@ -55,15 +49,9 @@ int FileUtils::getSystemDir(FileSpec& out)
     return getSpecialDir(FileOSSpecific::DIR_SYSTEM, out);
 }
 
-int FileUtils::getTrashDir(FileSpec& out)
-{
-    return getSpecialDir(FileOSSpecific::DIR_TRASH, out);
-}
+int FileUtils::getTrashDir(FileSpec& out) { return getSpecialDir(FileOSSpecific::DIR_TRASH, out); }
 
-int FileUtils::getTempDir(FileSpec& out)
-{
-    return getSpecialDir(FileOSSpecific::DIR_TEMP, out);
-}
+int FileUtils::getTempDir(FileSpec& out) { return getSpecialDir(FileOSSpecific::DIR_TEMP, out); }
 
 int FileUtils::getAppDataDir(FileSpec& out)
 {

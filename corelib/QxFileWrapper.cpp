@@ -109,15 +109,9 @@ FileWrapper& FileWrapper::operator=(const FileWrapper& other)
     return *this;
 }
 
-FileWrapper::~FileWrapper()
-{
-    delete data;
-}
+FileWrapper::~FileWrapper() { delete data; }
 
-void FileWrapper::clone(Cloneable** out, bool) const
-{
-    *out = new FileWrapper(data->spec);
-}
+void FileWrapper::clone(Cloneable** out, bool) const { *out = new FileWrapper(data->spec); }
 
 void FileWrapper::encode(const String& text, String& out)
 {
@@ -133,15 +127,9 @@ void FileWrapper::decode(const String& text, String& out)
         out.erase();
 }
 
-const char* FileWrapper::getFileSystem()
-{
-    return FileUtils::getFileSystem();
-}
+const char* FileWrapper::getFileSystem() { return FileUtils::getFileSystem(); }
 
-int FileWrapper::getSystemLF()
-{
-    return FileUtils::getSystemLF();
-}
+int FileWrapper::getSystemLF() { return FileUtils::getSystemLF(); }
 
 FileWrapper* FileWrapper::getCurrentDir()
 {
@@ -155,25 +143,13 @@ FileWrapper* FileWrapper::getSpecialDir(int id)
     return FileUtils::getSpecialDir(id, folder) ? nullptr : new FileWrapper(folder);
 }
 
-FileWrapper* FileWrapper::getStartupDir()
-{
-    return getSpecialDir(FileOSSpecific::DIR_STARTUP);
-}
+FileWrapper* FileWrapper::getStartupDir() { return getSpecialDir(FileOSSpecific::DIR_STARTUP); }
 
-FileWrapper* FileWrapper::getSystemDir()
-{
-    return getSpecialDir(FileOSSpecific::DIR_SYSTEM);
-}
+FileWrapper* FileWrapper::getSystemDir() { return getSpecialDir(FileOSSpecific::DIR_SYSTEM); }
 
-FileWrapper* FileWrapper::getTrashDir()
-{
-    return getSpecialDir(FileOSSpecific::DIR_TRASH);
-}
+FileWrapper* FileWrapper::getTrashDir() { return getSpecialDir(FileOSSpecific::DIR_TRASH); }
 
-FileWrapper* FileWrapper::getTempDir()
-{
-    return getSpecialDir(FileOSSpecific::DIR_TEMP);
-}
+FileWrapper* FileWrapper::getTempDir() { return getSpecialDir(FileOSSpecific::DIR_TEMP); }
 
 bool FileWrapper::checkError(int code) const
 {
@@ -184,45 +160,24 @@ bool FileWrapper::checkError(int code) const
     return !code;
 }
 
-const String& FileWrapper::getError() const
-{
-    return data->error;
-}
+const String& FileWrapper::getError() const { return data->error; }
 
-void FileWrapper::setError(const String& text)
-{
-    data->error = text;
-}
+void FileWrapper::setError(const String& text) { data->error = text; }
 
-FileSpec& FileWrapper::getFileSpec() const
-{
-    return data->spec;
-}
+FileSpec& FileWrapper::getFileSpec() const { return data->spec; }
 
-String FileWrapper::getPath() const
-{
-    return data->spec.getPath();
-}
+String FileWrapper::getPath() const { return data->spec.getPath(); }
 
-String FileWrapper::getAbsoluteURI() const
-{
-    return data->spec.getAbsoluteURI();
-}
+String FileWrapper::getAbsoluteURI() const { return data->spec.getAbsoluteURI(); }
 
-String FileWrapper::getRelativeURI() const
-{
-    return data->spec.getRelativeURI();
-}
+String FileWrapper::getRelativeURI() const { return data->spec.getRelativeURI(); }
 
 String FileWrapper::getRelativeURI(const FileWrapper& base) const
 {
     return data->spec.getRelativeURI(base.data->spec);
 }
 
-String FileWrapper::getResolvedPath() const
-{
-    return data->spec.getResolvedPath();
-}
+String FileWrapper::getResolvedPath() const { return data->spec.getResolvedPath(); }
 
 int FileWrapper::getAttributes(int* changed, int* modified) const
 {
@@ -246,15 +201,9 @@ String FileWrapper::getCreator() const
     return fourCharacters(data->spec.resolve(target) ? 0 : target.getCreator());
 }
 
-bool FileWrapper::setCurrentDir()
-{
-    return checkError(FileUtils::setCurrentDir(data->spec));
-}
+bool FileWrapper::setCurrentDir() { return checkError(FileUtils::setCurrentDir(data->spec)); }
 
-bool FileWrapper::remove()
-{
-    return checkError(FileUtils::remove(data->spec));
-}
+bool FileWrapper::remove() { return checkError(FileUtils::remove(data->spec)); }
 
 bool FileWrapper::makeDir()
 {

@@ -63,7 +63,7 @@ public:
     bool open(const String& mode, const String* type, const String* creator);
     bool close();
     bool read(int count, String& out);
-    int readch(); // a unit, or -1
+    int readch();             // a unit, or -1
     bool readln(String& out); // false also with a last line that has no line end
     bool write(const String& text, bool convertLineFeeds);
     bool seek(int offset, int mode);

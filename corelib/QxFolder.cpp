@@ -8,25 +8,13 @@ namespace QxCore
 
 FileFilter::FileFilter() : mask("*.*") {}
 
-FileFilter::FileFilter(const String& text) : mask(text)
-{
-    mask.toUpper();
-}
+FileFilter::FileFilter(const String& text) : mask(text) { mask.toUpper(); }
 
-bool FileFilter::test(const FileSpec&) const
-{
-    return true;
-}
+bool FileFilter::test(const FileSpec&) const { return true; }
 
-int FileFilter::fileAction(const FileSpec&) const
-{
-    return 0;
-}
+int FileFilter::fileAction(const FileSpec&) const { return 0; }
 
-int FileFilter::folderAction(const FileSpec&) const
-{
-    return 0;
-}
+int FileFilter::folderAction(const FileSpec&) const { return 0; }
 
 Folder::Folder(const FileSpec& folder) : data(new FolderData(folder)) {}
 
@@ -38,20 +26,11 @@ Folder& Folder::operator=(const Folder& other)
     return *this;
 }
 
-Folder::~Folder()
-{
-    delete data;
-}
+Folder::~Folder() { delete data; }
 
-int Folder::create()
-{
-    return FileOSSpecific::makeDir(data->folder->data);
-}
+int Folder::create() { return FileOSSpecific::makeDir(data->folder->data); }
 
-int Folder::open()
-{
-    return FileOSSpecific::run(data->folder->data);
-}
+int Folder::open() { return FileOSSpecific::run(data->folder->data); }
 
 int Folder::iterate(FileFilter& filter, int depth)
 {

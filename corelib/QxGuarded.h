@@ -9,7 +9,7 @@ namespace QxCore
 {
 
 // What body answers, or the code of the exception that it threw.
-template <typename Body> int guarded(Body body)
+template<typename Body> int guarded(Body body)
 {
     try {
         return body();

@@ -48,7 +48,7 @@ HashTable& HashTable::operator=(const HashTable& other)
 }
 
 // Calls the function for every record in order; it may free the record.
-template <typename Visit> void HashTable::visit(Visit function) const
+template<typename Visit> void HashTable::visit(Visit function) const
 {
     for (int i = 0; i < bucketCount; ++i)
         for (Record* record = order[i]; record;) {

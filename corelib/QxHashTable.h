@@ -29,10 +29,10 @@ public:
     bool hasKey(const String& key, bool ignoreCase) const;
     intptr_t find(const String& key, bool ignoreCase) const; // 0 when absent
     const String* findKey(intptr_t value) const; // of the first entry that holds it, or null
-    intptr_t remove(const String& key, bool ignoreCase);     // the value, or 0
+    intptr_t remove(const String& key, bool ignoreCase); // the value, or 0
     void removeData(intptr_t value);
-    void getKeys(TSimpleArray<const String>& out) const;     // valid until the table changes
-    void getData(SimpleArray& out) const;                    // each value once, without 0
+    void getKeys(TSimpleArray<const String>& out) const; // valid until the table changes
+    void getData(SimpleArray& out) const;                // each value once, without 0
 
     // Entries for which the function answers false are removed.
     void forEach(bool (*function)(const String& key, intptr_t* value, intptr_t data),
@@ -41,15 +41,15 @@ public:
 private:
     struct Record : Heap {
         String key;
-        Record* next;            // in the order that scripts see
+        Record* next; // in the order that scripts see
         Record* previous;
-        Record* nextSame;        // with the same text hash, and others
-        unsigned hash;           // of the first characters
+        Record* nextSame; // with the same text hash, and others
+        unsigned hash;    // of the first characters
         unsigned textHash;
         intptr_t value;
     };
 
-    template <typename Visit> void visit(Visit function) const;
+    template<typename Visit> void visit(Visit function) const;
     Record* locate(const String& key, unsigned textHash, bool ignoreCase) const;
     void link(Record* record);
     void unlink(Record* record); // and frees it
@@ -62,7 +62,7 @@ private:
     TSimpleArray<Record> index;
 };
 
-template <class T> class THashTable : public HashTable
+template<class T> class THashTable : public HashTable
 {
 public:
     T* find(const String& key, bool ignoreCase) const

@@ -71,7 +71,7 @@ LocalContext::CacheEntry* cacheFor(uint32_t size)
 }
 
 // An allocator that can't deliver gives back what it can, and is asked once more.
-template <typename Ask> Header* askTwice(Allocator* allocator, Ask ask)
+template<typename Ask> Header* askTwice(Allocator* allocator, Ask ask)
 {
     void* block = ask();
     if (!block) {

@@ -21,20 +21,13 @@ bool gUIEnabled = true;
 using Hook = void (*)(bool start);
 
 constexpr Hook HOOKS[] = {
-    QxAllocatorSetup,
-    QxTLSSetup,
-    QxStringSetup,
-    QxLocalizerSetup,
-    QxEncoderSetup,
-    QxErrorSetup,
-    QxTimeSetup,
-    QxArraySetup,
-    QxLiveObjectSetup,
-    QxUnitStdConverterSetup,
-    QxUnitConverterSetup,
-    QxUnitValueObjectSetup,
-    QxFileOSSpecificSetup,
-    QxLocksSetup,
+    QxAllocatorSetup,      QxTLSSetup,
+    QxStringSetup,         QxLocalizerSetup,
+    QxEncoderSetup,        QxErrorSetup,
+    QxTimeSetup,           QxArraySetup,
+    QxLiveObjectSetup,     QxUnitStdConverterSetup,
+    QxUnitConverterSetup,  QxUnitValueObjectSetup,
+    QxFileOSSpecificSetup, QxLocksSetup,
     QxThreadSetup,
 };
 

@@ -88,11 +88,18 @@ int LiveObject::doPut(int id, const Variant& value, Error* error)
     int code = ERR_UNDEFINED;
     data->firstComponent([&](LiveComponent& component) {
         switch (component.getType(*this, id)) {
-        case INFO_UNKNOWN: return false;
+        case INFO_UNKNOWN:
+            return false;
         case INFO_METHOD:
-        case INFO_HIDDEN: code = ERR_UNDEFINED; return false;
-        case INFO_READONLY: code = ERR_READONLY; return false;
-        default: code = component.put(*this, id, value, error); return true;
+        case INFO_HIDDEN:
+            code = ERR_UNDEFINED;
+            return false;
+        case INFO_READONLY:
+            code = ERR_READONLY;
+            return false;
+        default:
+            code = component.put(*this, id, value, error);
+            return true;
         }
     });
     return code;
@@ -135,10 +142,15 @@ int LiveObject::doApply(LiveObject& self, int id, const Array& args, Variant& re
     int code = ERR_NOTFUNCTION;
     data->firstComponent([&](LiveComponent& component) {
         switch (component.getType(*this, id)) {
-        case INFO_UNKNOWN: return false;
-        case INFO_HIDDEN: code = ERR_UNDEFINED; return false;
+        case INFO_UNKNOWN:
+            return false;
+        case INFO_HIDDEN:
+            code = ERR_UNDEFINED;
+            return false;
         case INFO_READONLY:
-        case INFO_READWRITE: code = ERR_NOTFUNCTION; return false;
+        case INFO_READWRITE:
+            code = ERR_NOTFUNCTION;
+            return false;
         default:
             if (!sameClass && !component.isGeneric(id)) {
                 code = ERR_WRONGCLASS;

@@ -13,7 +13,7 @@ class ClassInfo;
 struct LiveObjectData : Root {
     // The property that passes the test, which moves to the front: the next look-up is likely to
     // ask for it again.
-    template <typename Test> LiveProperty* find(Test test)
+    template<typename Test> LiveProperty* find(Test test)
     {
         for (LiveProperty** link = &properties; *link; link = &(*link)->next) {
             LiveProperty* const property = *link;
@@ -40,7 +40,7 @@ struct LiveObjectData : Root {
     }
 
     // Asks the components, the last one first and each under its lock, until one answers true.
-    template <typename Ask> LiveComponent* firstComponent(Ask ask) const
+    template<typename Ask> LiveComponent* firstComponent(Ask ask) const
     {
         for (int i = components.size(); i-- > 0;) {
             LiveComponent* const component = components[i];

@@ -12,7 +12,7 @@ namespace
 
 // The cached record, set up anew, while nobody else holds it; otherwise a new one. The answer has a
 // reference for the caller.
-template <typename Record, typename Make> Record* reuse(Record*& cache, Make make)
+template<typename Record, typename Make> Record* reuse(Record*& cache, Make make)
 {
     if (!cache || cache->refCount > 1) {
         Record* const fresh = make();

@@ -32,10 +32,17 @@ bool entryMatches(unsigned flags, unsigned mask)
     if (!speaks(flags, mask))
         return false;
     switch (kindOf(flags)) {
-    case INFO_READWRITE: flags |= SELECT_READWRITE; break;
-    case INFO_READONLY: flags |= SELECT_READONLY; break;
-    case INFO_METHOD: flags |= SELECT_METHODS; break;
-    default: break;
+    case INFO_READWRITE:
+        flags |= SELECT_READWRITE;
+        break;
+    case INFO_READONLY:
+        flags |= SELECT_READONLY;
+        break;
+    case INFO_METHOD:
+        flags |= SELECT_METHODS;
+        break;
+    default:
+        break;
     }
     unsigned included = mask & 0xFF000000, excluded = 0;
     (mask & SELECT_CONSTRUCTORS ? included : excluded) |= MEMBER_CONSTRUCTOR;

@@ -27,7 +27,7 @@ public:
     static LocalContext* get() { return static_cast<LocalContext*>(Context::get()); }
     static CacheEntry* getMemCache(); // null without a cache; never makes a context
 
-    void setupCache(int bytes);       // forgets what is cached
+    void setupCache(int bytes); // forgets what is cached
     void flushCache();
 
     // Room for n bytes and four zeros behind them. The content is kept while the buffer grows; one
@@ -35,18 +35,18 @@ public:
     char* mbcsAlloc(int n);
     char* mbcsAppend(int used, int n); // keeps the used bytes; answers the place behind them
 
-    Variant scratch;                  // stands for array elements that don't exist
-    FileSpecData currentDir;          // the folder of relative paths
-    SimpleArray localizers;           // pushed ones, the newest last
+    Variant scratch;         // stands for array elements that don't exist
+    FileSpecData currentDir; // the folder of relative paths
+    SimpleArray localizers;  // pushed ones, the newest last
 
-    char* buffer = nullptr;           // the text encoded last
+    char* buffer = nullptr; // the text encoded last
     int bufferCapacity = 0;
     int encodedLength = 0;
 
-    long dstMinute = 0;               // the last question about daylight saving
+    long dstMinute = 0; // the last question about daylight saving
     bool dst = false;
 
-    int baseUnit;                     // of unit values without one
+    int baseUnit; // of unit values without one
     double baseFactor = 0.013888888888888888;
 
     int cacheSize = 0;

@@ -59,7 +59,7 @@ void convertEscapes(String& text)
 }
 
 // The thread's localizer, then the pushed ones from the newest on, until one answers.
-template <typename Ask> bool askAll(Ask ask)
+template<typename Ask> bool askAll(Ask ask)
 {
     LocalContext* const context = LocalContext::get();
     if (ask(*context->localizer))
@@ -202,9 +202,8 @@ void Localizer::getZString(String& text)
         }
         if (locale.isEmpty())
             locale = getLocale();
-        const bool translated = askAll([&](const Localizer& localizer) {
-            return localizer.getZString(text, locale, info);
-        });
+        const bool translated = askAll(
+            [&](const Localizer& localizer) { return localizer.getZString(text, locale, info); });
         if (!translated)
             text.split('=');
     }

@@ -27,15 +27,15 @@ public:
     // Installed localizers stay the caller's, who removes them before they die.
     static const Localizer* set(const Localizer* localizer); // null: the default
     static void push(const Localizer& localizer);
-    static const Localizer* pop();                           // null when there is none
+    static const Localizer* pop(); // null when there is none
     static bool remove(const Localizer& localizer);
 
-    static String localize(const String& text, const Array* args);   // %1 is the first argument
+    static String localize(const String& text, const Array* args); // %1 is the first argument
     static String caseConvert(const String& text, bool toLower);
     static int compare(const String& a, const String& b);
     static bool getErrorMessage(int code, String& text);
     static String getLocale();
-    static void getZString(String& text);                    // resolves a key, and all escapes
+    static void getZString(String& text); // resolves a key, and all escapes
 };
 
 } // namespace QxCore

@@ -139,8 +139,8 @@ bool Broadcaster::broadcast(int id) const
 }
 
 // Listeners come and go while others are being notified. Whoever is listed when their turn comes is
-// notified, once; when the list disappears, that is the end. A list that only appears now is for the
-// next message.
+// notified, once; when the list disappears, that is the end. A list that only appears now is for
+// the next message.
 bool Broadcaster::broadcast(Message& message) const
 {
     if (!data)

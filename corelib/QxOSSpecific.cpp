@@ -66,10 +66,7 @@ void Dialogs::prompt(const String&, const String&, const String&, Variant& resul
     result.setNull();
 }
 
-unsigned Time::getTicks()
-{
-    return static_cast<unsigned>(time(nullptr)) * TICKSPERSECOND;
-}
+unsigned Time::getTicks() { return static_cast<unsigned>(time(nullptr)) * TICKSPERSECOND; }
 
 long long Time::getHiResTimer() { return 0; }
 

@@ -34,14 +34,14 @@ struct Rect : Heap {
 
     bool operator==(const Rect& other) const;
     bool isEmpty() const { return right < left || bottom < top; }
-    int cmp(const Rect& other) const;              // by the first corner that differs
-    void moveTo(double x, double y);               // keeps the size
+    int cmp(const Rect& other) const; // by the first corner that differs
+    void moveTo(double x, double y);  // keeps the size
     void moveBy(double dx, double dy);
     void inset(double dx, double dy);
-    bool isInside(double x, double y) const;       // the border counts
+    bool isInside(double x, double y) const; // the border counts
     bool isInside(const Rect& other) const;
-    bool combine(const Rect& a, const Rect& b);    // the union, or whichever is empty
-    bool intersect(const Rect& a, const Rect& b);  // these answer whether the result isn't empty
+    bool combine(const Rect& a, const Rect& b);   // the union, or whichever is empty
+    bool intersect(const Rect& a, const Rect& b); // these answer whether the result isn't empty
 };
 
 } // namespace QxCore

@@ -192,9 +192,8 @@ bool reString::match(RegExpData& at)
         return false;
     const unsigned short* const units = at.text + at.position;
     at.position += count;
-    return std::equal(units, units + count, text.units(), [&](unsigned short a, unsigned short b) {
-        return fold(a, ignoreCase) == b;
-    });
+    return std::equal(units, units + count, text.units(),
+                      [&](unsigned short a, unsigned short b) { return fold(a, ignoreCase) == b; });
 }
 
 bool reBackRef::match(RegExpData& at)

@@ -27,11 +27,11 @@ class RegExpData : public Refcountable
 {
 public:
     // --- The compiled pattern
-    reChain root;                            // empty when the pattern is bad
-    std::vector<reQuantifier*> quantifiers;  // all of them, wherever they are
-    int captureCount = 1;                    // the groups and the whole match
+    reChain root;                           // empty when the pattern is bad
+    std::vector<reQuantifier*> quantifiers; // all of them, wherever they are
+    int captureCount = 1;                   // the groups and the whole match
     int flags = 0;
-    Lock lock;                               // held during a match
+    Lock lock; // held during a match
 
     bool match(const String& text, int start, Capture* captures);
 
@@ -43,7 +43,7 @@ public:
     bool atEnd() const { return position == length; }
     const Capture& capture(int group) const { return captures[group]; }
     void setCapture(int group, int start, int end);
-    void clearCaptures(int from);            // this group and all that open later
+    void clearCaptures(int from); // this group and all that open later
     std::vector<Capture> saveCaptures(int from) const;
     void restoreCaptures(int from, const std::vector<Capture>& saved);
 
@@ -58,7 +58,7 @@ private:
     bool matchHere();
 
     Capture* captures = nullptr;
-    int usedCaptures = 1;                    // all slots from here on are unset
+    int usedCaptures = 1; // all slots from here on are unset
     std::vector<Choice> choices;
 };
 
@@ -77,8 +77,8 @@ public:
     virtual bool isGreedChanged() const { return false; }
     virtual void restoreGreed() {}
 
-    int firstGroup = 0;                      // a new try clears it and all later ones; 0 for none
-    int height = 0;                          // 0 for a node that holds no others
+    int firstGroup = 0; // a new try clears it and all later ones; 0 for none
+    int height = 0;     // 0 for a node that holds no others
 };
 
 class reEmpty : public reAtom
@@ -131,7 +131,7 @@ public:
     bool accepts(unsigned short unit) const override;
 
 private:
-    String text;                             // in lower case when that is ignored
+    String text; // in lower case when that is ignored
     const bool ignoreCase;
 };
 
@@ -213,7 +213,7 @@ public:
     static constexpr int UNBOUNDED = INT_MAX;
 
     reQuantifier(std::unique_ptr<reAtom> node, int minimum, int maximum, bool lazy);
-    void begin();                            // forgets the last text
+    void begin(); // forgets the last text
     bool match(RegExpData& at) override;
     bool canChangeGreed() const override { return true; }
     bool changeGreed(const RegExpData& at) override;
@@ -228,10 +228,10 @@ private:
     const std::unique_ptr<reAtom> node;
     const int minimum, maximum;
     const bool lazy;
-    int limit;                               // repetitions that are tried now
-    int highest = 0;                         // repetitions so far, in this text
-    int reached = 0;                         // no higher limit gives anything else than this one
-    int runStart = 0, runEnd = 0;            // a stretch of the text that repeats a one-unit node
+    int limit;                    // repetitions that are tried now
+    int highest = 0;              // repetitions so far, in this text
+    int reached = 0;              // no higher limit gives anything else than this one
+    int runStart = 0, runEnd = 0; // a stretch of the text that repeats a one-unit node
 };
 
 // Any kind of group.
@@ -240,7 +240,7 @@ class reSubExpr : public reAtom
 public:
     enum Kind { CAPTURING, PLAIN, AHEAD, NOT_AHEAD };
 
-    reSubExpr(reChain nodes, Kind kind, int group);   // group: the next number when it opens
+    reSubExpr(reChain nodes, Kind kind, int group); // group: the next number when it opens
     bool match(RegExpData& at) override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;
@@ -258,7 +258,7 @@ private:
 class reAlternate : public reAtom
 {
 public:
-    void add(reChain chain);                 // never empty
+    void add(reChain chain); // never empty
     bool match(RegExpData& at) override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;

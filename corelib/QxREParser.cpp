@@ -24,7 +24,7 @@ int digitValue(unsigned short unit)
 
 bool isMetaChar(unsigned short unit) { return unit && unit < 128 && strchr("|()[]{^$*+?.", unit); }
 
-template <class Class> std::unique_ptr<reClass> classOf(bool negated, Class* made)
+template<class Class> std::unique_ptr<reClass> classOf(bool negated, Class* made)
 {
     std::unique_ptr<reClass> result(made);
     result->negated = negated;
@@ -184,7 +184,7 @@ reParser::Token reParser::digitEscape()
     position = first;
     if (readDigits(8, 3, value))
         return {Token::UNIT, value};
-    return {Token::UNIT, nextUnit()};                  // an 8 or 9
+    return {Token::UNIT, nextUnit()}; // an 8 or 9
 }
 
 // --- Nodes
@@ -221,7 +221,7 @@ std::unique_ptr<reAtom> reParser::parseOne(Token token)
         return parseSubexpr();
     case ')':
     case ']':
-        return parseString(token.value);               // a stray one
+        return parseString(token.value); // a stray one
     case '*':
         return quantifier(0, reQuantifier::UNBOUNDED);
     case '+':
@@ -385,8 +385,8 @@ std::unique_ptr<reAtom> reParser::parseRange()
     }
 
     std::vector<std::unique_ptr<reClass>> items;
-    String units;                                      // single ones, not yet in an item
-    bool dash = false;                                 // between the last of them and the next
+    String units;      // single ones, not yet in an item
+    bool dash = false; // between the last of them and the next
     const auto flush = [&] {
         if (!units.isEmpty())
             items.push_back(std::make_unique<reSet>(units, ignoreCase));

@@ -20,9 +20,9 @@ private:
     struct Token {
         enum Kind {
             END,
-            UNIT,         // stands for itself
-            LITERAL,      // the same, behind a backslash: never the dash of a range
-            META,         // a special unit, or the letter of an escape such as \d
+            UNIT,    // stands for itself
+            LITERAL, // the same, behind a backslash: never the dash of a range
+            META,    // a special unit, or the letter of an escape such as \d
             BACKREF,
         };
         Kind kind;
@@ -38,7 +38,7 @@ private:
     Token escape();
     Token digitEscape();
     unsigned short nextUnit();
-    bool nextIs(char unit);                        // and skips it
+    bool nextIs(char unit); // and skips it
     int readDigits(int radix, int most, int& value);
     bool done() const;
     Token fail();
@@ -63,10 +63,10 @@ private:
     std::optional<Token> pushedBack;
     bool failed = false;
     bool inClass = false;
-    int groups = 0;                                // capturing ones that have opened
+    int groups = 0; // capturing ones that have opened
     int highestBackRef = 0;
-    int depth = 0;                                 // of open groups
-    reChain chain;                                 // the one that is being built
+    int depth = 0; // of open groups
+    reChain chain; // the one that is being built
 };
 
 } // namespace QxCore

@@ -18,7 +18,7 @@ public:
 };
 
 // Holds one reference.
-template <class T> class InterfacePtr
+template<class T> class InterfacePtr
 {
 public:
     InterfacePtr() = default;

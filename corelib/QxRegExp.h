@@ -23,24 +23,24 @@ class RegExp : public Root
 {
 public:
     enum Flag {
-        GLOBAL = 1,                       // kept for the caller
+        GLOBAL = 1, // kept for the caller
         IGNORE_CASE = 2,
-        MULTILINE = 4,                    // ^ and $ match at every line end
+        MULTILINE = 4, // ^ and $ match at every line end
     };
 
-    RegExp();                             // matches the empty text
+    RegExp(); // matches the empty text
     RegExp(const String& pattern, int flags);
     RegExp(const RegExp& other);
     RegExp& operator=(const RegExp& other);
     ~RegExp() override;
 
-    bool good() const;                    // the pattern compiled; one that didn't never matches
+    bool good() const; // the pattern compiled; one that didn't never matches
     int getFlags() const;
     const String& getPattern() const { return pattern; }
 
     // The slots of a match: the whole of it, then every group in the order of the opening brackets.
     int getCaptureLength() const;
-    Capture* createCaptureList() const;   // the caller deletes the array
+    Capture* createCaptureList() const; // the caller deletes the array
 
     // Finds the first match from start on. captures is the first of getCaptureLength() slots. A
     // start at the end of a text finds nothing, unless the text is empty. Threads wait for each

@@ -119,8 +119,8 @@ void SimpleArray::setSize(int size)
         block = own;
     } else if (capacity > block->capacity || capacity < block->capacity / 2) {
         // Room that halves or doubles at the most once for a run of appends.
-        const int room = capacity > block->capacity ? std::max(capacity, block->capacity * 3 / 2)
-                                                    : capacity;
+        const int room =
+            capacity > block->capacity ? std::max(capacity, block->capacity * 3 / 2) : capacity;
         block = static_cast<Block*>(Heap::reAlloc(block, bytes(room)));
         block->capacity = room;
         block->size = std::min(block->size, room);

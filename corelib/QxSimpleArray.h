@@ -22,27 +22,27 @@ public:
     int size() const { return block->size; }
     intptr_t operator[](int index) const { return block->items[index]; }
     const intptr_t* items() const { return block->items; }
-    intptr_t* edit();                          // private items to write to
+    intptr_t* edit(); // private items to write to
 
-    void setIncrement(int step);               // by which it grows
-    void clear();                              // keeps the allocation
-    void setSize(int size);                    // new items are 0
-    void unique();                             // a block of its own
-    void makeUnique();                         // and of every later copy as well
+    void setIncrement(int step); // by which it grows
+    void clear();                // keeps the allocation
+    void setSize(int size);      // new items are 0
+    void unique();               // a block of its own
+    void makeUnique();           // and of every later copy as well
 
-    int indexOf(intptr_t value) const;         // -1 when absent
-    SimpleArray copy(int start, int count) const;   // count below 0: to the end
+    int indexOf(intptr_t value) const;            // -1 when absent
+    SimpleArray copy(int start, int count) const; // count below 0: to the end
 
     // Places are clamped to the array.
     void insertGap(int index, int count);
     void insert(intptr_t value, int index);
     void append(intptr_t value);
-    void remove(intptr_t value);               // the first one
+    void remove(intptr_t value); // the first one
     intptr_t removeAt(int index);
     void removeGap(int index, int count);
 
     SimpleArray& operator+=(const SimpleArray& other);
-    void merge(const SimpleArray& other, bool withNull);   // what isn't there yet
+    void merge(const SimpleArray& other, bool withNull); // what isn't there yet
 
     // For every item but 0.
     void forEach(void (*function)(int index, intptr_t* item, intptr_t data), intptr_t data) const;
@@ -67,7 +67,7 @@ private:
 };
 
 // Pointers to one type.
-template <class T> class TSimpleArray : public SimpleArray
+template<class T> class TSimpleArray : public SimpleArray
 {
 public:
     T* operator[](int index) const { return reinterpret_cast<T*>(SimpleArray::operator[](index)); }

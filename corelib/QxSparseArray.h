@@ -21,9 +21,9 @@ public:
     void erase();
     void set(int key, intptr_t value);
     bool hasKey(int key) const;
-    intptr_t find(int key) const;        // 0 when absent
-    int findKey(intptr_t value) const;   // of the first entry that holds it, or -1
-    intptr_t remove(int key);            // the value, or 0
+    intptr_t find(int key) const;      // 0 when absent
+    int findKey(intptr_t value) const; // of the first entry that holds it, or -1
+    intptr_t remove(int key);          // the value, or 0
     void removeData(intptr_t value);
     void getKeys(SimpleArray& out) const;
     void getData(SimpleArray& out) const; // each value once, without 0
@@ -47,10 +47,10 @@ private:
     void shrink();
 
     int entries = 0;
-    SimpleArray buckets;                 // the first Record of each chain
+    SimpleArray buckets; // the first Record of each chain
 };
 
-template <class T> class TSparseArray : public SparseArray
+template<class T> class TSparseArray : public SparseArray
 {
 public:
     T* find(int key) const { return reinterpret_cast<T*>(SparseArray::find(key)); }

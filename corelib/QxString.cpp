@@ -43,7 +43,7 @@ int unitAt(const char* text, int index) { return text[index] ? widen(text[index]
 int unitAt(const String& text, int index) { return index < text.length() ? text[index] : -1; }
 
 // The one comparison: the first pair of different units decides, then the length.
-template <typename Other, typename Map, typename MapOther>
+template<typename Other, typename Map, typename MapOther>
 int compare(const String& a, const Other& b, int count, Map map, MapOther mapOther)
 {
     for (int i = 0; i < count; ++i) {
@@ -499,7 +499,7 @@ String String::split(const String& separator)
 namespace
 {
 
-template <typename Map> bool mapUnits(String& text, Map map)
+template<typename Map> bool mapUnits(String& text, Map map)
 {
     for (int i = 0; i < text.length(); ++i) {
         if (map(text[i]) == text[i])

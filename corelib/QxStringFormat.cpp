@@ -90,7 +90,8 @@ private:
     {
         String text;
         switch (kind) {
-        case 'd': case 'D': {
+        case 'd':
+        case 'D': {
             const int value = va_arg(rest, int);
             const unsigned magnitude = value < 0 ? 0u - static_cast<unsigned>(value) : value;
             if (value < 0 || sign)
@@ -98,24 +99,30 @@ private:
             text += digits(magnitude, 10, false);
             break;
         }
-        case 'u': case 'U':
+        case 'u':
+        case 'U':
             text = digits(integer(), 10, false);
             break;
-        case 'x': case 'X':
+        case 'x':
+        case 'X':
             text = digits(integer(), 16, kind == 'X');
             break;
-        case 'o': case 'O':
+        case 'o':
+        case 'O':
             text = digits(integer(), 8, false);
             break;
-        case 'b': case 'B':
+        case 'b':
+        case 'B':
             text = digits(integer(), 2, false);
             break;
-        case 'p': case 'P':
+        case 'p':
+        case 'P':
             size = 'l';
             width = 8;
             text = digits(integer(), 16, kind == 'P');
             break;
-        case 'c': case 'C': {
+        case 'c':
+        case 'C': {
             const int value = va_arg(rest, int);
             const char byte[] = {static_cast<char>(value), 0};
             if (size == 'l')
@@ -131,7 +138,14 @@ private:
             break;
         case 'S':
             break;
-        case 'e': case 'E': case 'f': case 'F': case 'g': case 'G': case 'n': case 'N':
+        case 'e':
+        case 'E':
+        case 'f':
+        case 'F':
+        case 'g':
+        case 'G':
+        case 'n':
+        case 'N':
             text = real(kind);
             break;
         default:

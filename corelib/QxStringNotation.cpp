@@ -43,13 +43,20 @@ bool isLineEnd(unsigned unit)
 char escapeLetter(unsigned unit)
 {
     switch (unit) {
-    case '\b': return 'b';
-    case '\t': return 't';
-    case '\n': return 'n';
-    case '\f': return 'f';
-    case '\r': return 'r';
-    case '\\': return '\\';
-    case '"': return '"';
+    case '\b':
+        return 'b';
+    case '\t':
+        return 't';
+    case '\n':
+        return 'n';
+    case '\f':
+        return 'f';
+    case '\r':
+        return 'r';
+    case '\\':
+        return '\\';
+    case '"':
+        return '"';
     }
     return 0;
 }
@@ -58,12 +65,18 @@ char escapeLetter(unsigned unit)
 unsigned short simpleEscape(unsigned short letter)
 {
     switch (letter) {
-    case 'b': return '\b';
-    case 'f': return '\f';
-    case 'n': return '\n';
-    case 'r': return '\r';
-    case 't': return '\t';
-    case 'v': return '\v';
+    case 'b':
+        return '\b';
+    case 'f':
+        return '\f';
+    case 'n':
+        return '\n';
+    case 'r':
+        return '\r';
+    case 't':
+        return '\t';
+    case 'v':
+        return '\v';
     }
     return letter;
 }
@@ -186,8 +199,10 @@ bool String::parse(String& out)
             continue;
         }
         const unsigned short letter = *++p;
-        const int digits =
-            letter == 'x' || letter == 'X' ? 2 : letter == 'u' ? 4 : letter == 'U' ? 8 : 0;
+        const int digits = letter == 'x' || letter == 'X' ? 2
+                           : letter == 'u'                ? 4
+                           : letter == 'U'                ? 8
+                                                          : 0;
         if (digits) {
             const long character = hexNumber(p + 1, digits);
             if (character < 0 || character > 0x10FFFF)

@@ -27,16 +27,11 @@ struct Range {
 };
 
 constexpr Range RANGES[] = {
-    {0x0000, 0x07B1, ATTRIBUTES_0000},
-    {0x0901, 0x1974, ATTRIBUTES_0901},
-    {0x1D00, 0x2183, ATTRIBUTES_1D00},
-    {0x24B6, 0x24E9, ATTRIBUTES_24B6},
-    {0x3000, 0x31FF, ATTRIBUTES_3000},
-    {0x3400, 0x4DB5, nullptr},
-    {0x4E00, 0x9FA5, nullptr},
-    {0xA000, 0xA48C, nullptr},
-    {0xAC00, 0xD7A3, nullptr},
-    {0xF900, 0xFFFF, ATTRIBUTES_F900},
+    {0x0000, 0x07B1, ATTRIBUTES_0000}, {0x0901, 0x1974, ATTRIBUTES_0901},
+    {0x1D00, 0x2183, ATTRIBUTES_1D00}, {0x24B6, 0x24E9, ATTRIBUTES_24B6},
+    {0x3000, 0x31FF, ATTRIBUTES_3000}, {0x3400, 0x4DB5, nullptr},
+    {0x4E00, 0x9FA5, nullptr},         {0xA000, 0xA48C, nullptr},
+    {0xAC00, 0xD7A3, nullptr},         {0xF900, 0xFFFF, ATTRIBUTES_F900},
 };
 
 // By case class: 1 to 7 are upper case, 8 to 14 lower case.
@@ -51,13 +46,13 @@ int attributes(unsigned short unit)
 {
     for (const Range& range : RANGES)
         if (unit <= range.last)
-            return unit < range.first   ? 0
+            return unit < range.first  ? 0
                    : !range.attributes ? SYMBOLSTART | SYMBOLCHAR
                                        : range.attributes[unit - range.first];
     return 0;
 }
 
-template <size_t N> unsigned short special(const unsigned short (&table)[N][2], unsigned short unit)
+template<size_t N> unsigned short special(const unsigned short (&table)[N][2], unsigned short unit)
 {
     for (const auto& pair : table)
         if (pair[0] == unit)
@@ -72,7 +67,7 @@ unsigned short upperByte(unsigned short unit)
     return unit >= 'a' && unit <= 'z' ? unit - 32 : unit;
 }
 
-template <typename Char, typename Map, typename MapOther>
+template<typename Char, typename Map, typename MapOther>
 int compare(const unsigned short* a, const Char* b, int n, Map map, MapOther mapOther)
 {
     for (; n > 0; --n, ++a, ++b) {

@@ -24,7 +24,7 @@ public:
     static bool isSymbolChar(unsigned short unit);
     static bool iswlower(unsigned short unit);
     static bool iswupper(unsigned short unit);
-    static bool iswalpha(unsigned short unit);      // has two cases
+    static bool iswalpha(unsigned short unit); // has two cases
     static bool iswalnum(unsigned short unit);
     static unsigned short towlower(unsigned short unit);
     static unsigned short towupper(unsigned short unit);

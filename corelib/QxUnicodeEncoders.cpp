@@ -118,8 +118,10 @@ public:
         while (consumed < count) {
             unsigned character;
             const int read = getCharacter(units + consumed, count - consumed, character, error);
-            const int length = character < 0x80 ? 1 : character < 0x800 ? 2
-                               : character < 0x10000 ? 3 : 4;
+            const int length = character < 0x80      ? 1
+                               : character < 0x800   ? 2
+                               : character < 0x10000 ? 3
+                                                     : 4;
             if (error || length > outCount - produced)
                 break;
             if (length == 1) {
@@ -165,7 +167,7 @@ private:
 };
 
 // Characters of Width bytes in a fixed order.
-template <int Width> class WideEncoder final : public Encoder
+template<int Width> class WideEncoder final : public Encoder
 {
 public:
     WideEncoder(const char* names, std::endian order) : names(names), order(order)
@@ -267,10 +269,10 @@ void addWideEncoders()
     constexpr auto big = std::endian::big, little = std::endian::little;
     for (const Encoder* encoder : std::initializer_list<const Encoder*>{
              new UCS2Encoder("UCS2,UCS-2,ISO-10646-UCS-2,UTF16,UTF-16,ISO-10646-UTF-16", big),
-             new UCS2Encoder(
-                 "UCS2BE,UCS-2BE,ISO-10646-UCS-2BE,UTF16BE,UTF-16BE,ISO-10646-UTF16BE", big),
-             new UCS2Encoder(
-                 "UCS2LE,UCS-2LE,ISO-10646-UCS-2LE,UTF16LE,UTF-16LE,ISO-10646-UTF16LE", little),
+             new UCS2Encoder("UCS2BE,UCS-2BE,ISO-10646-UCS-2BE,UTF16BE,UTF-16BE,ISO-10646-UTF16BE",
+                             big),
+             new UCS2Encoder("UCS2LE,UCS-2LE,ISO-10646-UCS-2LE,UTF16LE,UTF-16LE,ISO-10646-UTF16LE",
+                             little),
              new UCS4Encoder("UCS4,UCS-4,ISO-10646-UCS-4,UTF-32,UTF32", big),
              new UCS4Encoder("UCS4BE,UCS-4BE,ISO-10646-UCS-4BE,UTF-32BE,UTF32BE", big),
              new UCS4Encoder("UCS4LE,UCS-4LE,ISO-10646-UCS-4LE,UTF-32LE,UTF32LE", little),

@@ -32,10 +32,7 @@ struct ConverterList : Root {
 
 ConverterList* table = nullptr;
 
-bool isWildcard(unsigned type)
-{
-    return type == UNIT_NONE || type == UNIT_ANY;
-}
+bool isWildcard(unsigned type) { return type == UNIT_NONE || type == UNIT_ANY; }
 
 ConverterList& getTable()
 {

@@ -12,10 +12,7 @@ namespace QxCore
 namespace
 {
 
-int sign(double difference)
-{
-    return (difference > 0) - (difference < 0);
-}
+int sign(double difference) { return (difference > 0) - (difference < 0); }
 
 // One base unit: of the value itself, or else of the thread.
 UnitValue baseOf(const UnitValue& value)
@@ -29,10 +26,7 @@ UnitValue baseOf(const UnitValue& value)
 
 } // namespace
 
-UnitValue::UnitValue(const String& text)
-{
-    UnitConverterTable::parse(text, *this);
-}
+UnitValue::UnitValue(const String& text) { UnitConverterTable::parse(text, *this); }
 
 UnitValue& UnitValue::operator=(const String& text)
 {
@@ -78,10 +72,7 @@ bool UnitValue::convert(unsigned to, UnitValue& result) const
     return true;
 }
 
-bool UnitValue::convert(unsigned to)
-{
-    return convert(to, *this);
-}
+bool UnitValue::convert(unsigned to) { return convert(to, *this); }
 
 int UnitValue::convertToBase(UnitValue& result) const
 {
@@ -93,10 +84,7 @@ int UnitValue::convertToBase(UnitValue& result) const
         UnitValue(base.type, type == UNIT_PERCENT ? number / 100 : number), result, nullptr);
 }
 
-int UnitValue::convertToBase()
-{
-    return convertToBase(*this);
-}
+int UnitValue::convertToBase() { return convertToBase(*this); }
 
 int UnitValue::cmp(const UnitValue& other) const
 {

@@ -81,7 +81,7 @@ UniversalEncoder::~UniversalEncoder()
 void UniversalEncoder::getEncodings(String& names) const { names = name; }
 
 int UniversalEncoder::toUnicode(const char* bytes, int& count, unsigned short* out, int& outCount,
-                            bool continued) const
+                                bool continued) const
 {
     size_t inLeft = count, outLeft = size_t(outCount) * 2;
     const int error =
@@ -92,7 +92,7 @@ int UniversalEncoder::toUnicode(const char* bytes, int& count, unsigned short* o
 }
 
 int UniversalEncoder::toMBCS(const unsigned short* units, int& count, char* out, int& outCount,
-                         bool continued) const
+                             bool continued) const
 {
     size_t inLeft = size_t(count) * 2, outLeft = outCount;
     const int error =

@@ -108,14 +108,29 @@ Variant& Variant::operator=(const Variant& other)
         if (object)
             addReference(*object, attributes & ATTR_HELD);
         break;
-    case TYPE_LIVEOBJECT: copy.object->addRef(); break;
-    case TYPE_POINT: copy.point = new Point(*copy.point); break;
-    case TYPE_RECT: copy.rect = new Rect(*copy.rect); break;
-    case TYPE_ARRAY: copy.array = new Array(*copy.array); break;
-    case TYPE_FILESPEC: copy.fileSpec = new FileSpec(*copy.fileSpec); break;
-    case TYPE_REGEXP: copy.regExp = new RegExp(*copy.regExp); break;
-    case TYPE_UNITVALUE: copy.unitValue = new UnitValue(*copy.unitValue); break;
-    default: break;
+    case TYPE_LIVEOBJECT:
+        copy.object->addRef();
+        break;
+    case TYPE_POINT:
+        copy.point = new Point(*copy.point);
+        break;
+    case TYPE_RECT:
+        copy.rect = new Rect(*copy.rect);
+        break;
+    case TYPE_ARRAY:
+        copy.array = new Array(*copy.array);
+        break;
+    case TYPE_FILESPEC:
+        copy.fileSpec = new FileSpec(*copy.fileSpec);
+        break;
+    case TYPE_REGEXP:
+        copy.regExp = new RegExp(*copy.regExp);
+        break;
+    case TYPE_UNITVALUE:
+        copy.unitValue = new UnitValue(*copy.unitValue);
+        break;
+    default:
+        break;
     }
     objectID = id;
     give(to, copy, object, numberClass);
@@ -138,18 +153,33 @@ void Variant::give(VariantType to, Payload what, StubObject* newObject, int numb
                 object->finalize();
         }
         break;
-    case TYPE_LIVEOBJECT: old.object->release(); break;
-    case TYPE_POINT: delete old.point; break;
-    case TYPE_RECT: delete old.rect; break;
-    case TYPE_ARRAY: delete old.array; break;
-    case TYPE_FILESPEC: delete old.fileSpec; break;
-    case TYPE_REGEXP: delete old.regExp; break;
-    case TYPE_UNITVALUE: delete old.unitValue; break;
-    default: break;
+    case TYPE_LIVEOBJECT:
+        old.object->release();
+        break;
+    case TYPE_POINT:
+        delete old.point;
+        break;
+    case TYPE_RECT:
+        delete old.rect;
+        break;
+    case TYPE_ARRAY:
+        delete old.array;
+        break;
+    case TYPE_FILESPEC:
+        delete old.fileSpec;
+        break;
+    case TYPE_REGEXP:
+        delete old.regExp;
+        break;
+    case TYPE_UNITVALUE:
+        delete old.unitValue;
+        break;
+    default:
+        break;
     }
 }
 
-template <typename Value>
+template<typename Value>
 void Variant::hold(VariantType to, Value* Payload::*place, const Value& value)
 {
     Payload made;

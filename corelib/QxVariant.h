@@ -22,7 +22,7 @@ class StubObject;
 class UnitValue;
 struct Point;
 struct Rect;
-template <class T> class THashTable;
+template<class T> class THashTable;
 
 enum VariantType : int {
     TYPE_UNDEFINED = 0,
@@ -30,7 +30,7 @@ enum VariantType : int {
     TYPE_BOOL = 2,
     TYPE_NUMBER = 3,
     TYPE_STRING = 4,
-    TYPE_OBJECT = 5,        // a script object, or only its id, class name and data
+    TYPE_OBJECT = 5, // a script object, or only its id, class name and data
     TYPE_LIVEOBJECT = 6,
     TYPE_POINT = 7,
     TYPE_RECT = 8,
@@ -38,17 +38,17 @@ enum VariantType : int {
     TYPE_FILESPEC = 10,
     TYPE_REGEXP = 11,
     TYPE_UNITVALUE = 12,
-    TYPE_ANY = 126,         // only in requests
+    TYPE_ANY = 126, // only in requests
 };
 
 enum VariantAttribute : unsigned short {
-    ATTR_NUMCLASS = 0x7F,   // NumClass and the next two
-    ATTR_INT = 0x02,        // a 32-bit integer
-    ATTR_UNSIGNED = 0x04,   // an unsigned one
-    ATTR_COMPUTED = 0x80,   // the class is known
-    ATTR_TEXT = 0x100,      // the text is that of the number
-    ATTR_HELD = 0x200,      // a script property holds the value; survives every change
-    ATTR_LASTING = 0xFE00,  // what survives a change
+    ATTR_NUMCLASS = 0x7F,  // NumClass and the next two
+    ATTR_INT = 0x02,       // a 32-bit integer
+    ATTR_UNSIGNED = 0x04,  // an unsigned one
+    ATTR_COMPUTED = 0x80,  // the class is known
+    ATTR_TEXT = 0x100,     // the text is that of the number
+    ATTR_HELD = 0x200,     // a script property holds the value; survives every change
+    ATTR_LASTING = 0xFE00, // what survives a change
 };
 
 // compare answers this for values without an order.
@@ -66,8 +66,8 @@ public:
     Variant(const char* value, const Encoder* encoder);
     Variant(const unsigned short* value);
     Variant(LiveObject& object, int n);
-    Variant(LiveObject* object, int n);                              // null gives null
-    Variant(int id, const String& className, Root* objectData);      // describes a script object
+    Variant(LiveObject* object, int n);                         // null gives null
+    Variant(int id, const String& className, Root* objectData); // describes a script object
     Variant(const Point& value);
     Variant(const Rect& value);
     Variant(const FileSpec& value);
@@ -75,12 +75,12 @@ public:
     Variant(const Array& value);
     Variant(const UnitValue& value);
     Variant(const Variant& other);
-    Variant(const Variant* other);                                   // null gives undefined
-    Variant(const void*) = delete;                                   // would be taken for a bool
+    Variant(const Variant* other); // null gives undefined
+    Variant(const void*) = delete; // would be taken for a bool
     ~Variant();
 
     Variant& operator=(const Variant& other);
-    void doErase();                                                  // undefined
+    void doErase(); // undefined
 
     void setNull();
     void setBool(bool value);
@@ -102,20 +102,20 @@ public:
     void setArray(const Array& value);
     void setUnitValue(const UnitValue& value);
     void setObject(int id, const String& className, Root* objectData);
-    void setStubObject(StubObject* object);                          // null gives null
+    void setStubObject(StubObject* object); // null gives null
     void setLiveObject(LiveObject& object, int n);
     void setLiveObject(LiveObject* object, int n);
     void setObjectID(int id);
     void setObjectData(Root* objectData);
 
     VariantType tag() const { return type; }
-    double number() const { return payload.number; }                 // of a TYPE_NUMBER
-    VariantType getDataType() const;                                 // what an object stands for
+    double number() const { return payload.number; } // of a TYPE_NUMBER
+    VariantType getDataType() const;                 // what an object stands for
 
     bool getBool() const;
     double doGetDouble() const;
-    int getInteger() const;                                          // by the rules of scripts
-    int getInteger(int min, int max) const;                          // clamped
+    int getInteger() const;                 // by the rules of scripts
+    int getInteger(int min, int max) const; // clamped
     bool doIsNaN() const;
     bool doIsFinite() const;
     bool doIsMinus0() const;
@@ -149,9 +149,9 @@ public:
     void addJSRef() const;
 
     void convert(VariantType to);
-    bool operator==(const Variant& other) const;                     // never across kinds
-    int compare(const Variant& other) const; // negative, 0, positive, or not comparable
-    int validate(VariantType expected) const;                        // these answer 0 or a code
+    bool operator==(const Variant& other) const; // never across kinds
+    int compare(const Variant& other) const;     // negative, 0, positive, or not comparable
+    int validate(VariantType expected) const;    // these answer 0 or a code
     int validate(double min, double max) const;
     int validate(int min, int max) const;
     int validate(unsigned min, unsigned max) const;
@@ -176,9 +176,9 @@ private:
     union Payload {
         double number;
         bool boolean;
-        Root* data;                // not owned
-        LiveObject* object;        // one reference
-        Point* point;              // these are owned
+        Root* data;         // not owned
+        LiveObject* object; // one reference
+        Point* point;       // these are owned
         Rect* rect;
         Array* array;
         FileSpec* fileSpec;
@@ -189,12 +189,12 @@ private:
     // What a value holds besides its text; it is given back when another takes its place.
     void give(VariantType to, Payload what, StubObject* newObject = nullptr, int numberClass = 0);
     void begin(VariantType to) { give(to, {0}); }
-    template <typename Value> void hold(VariantType to, Value* Payload::*place, const Value& value);
+    template<typename Value> void hold(VariantType to, Value* Payload::*place, const Value& value);
     void setClassified(double value, int numClass);
     String& editText() const;
 
-    StubObject* stub = nullptr;        // of a TYPE_OBJECT that holds one, with a reference
-    mutable String* text = nullptr;    // owned; null until it is needed
+    StubObject* stub = nullptr;     // of a TYPE_OBJECT that holds one, with a reference
+    mutable String* text = nullptr; // owned; null until it is needed
     Payload payload = {0};
     int objectID = 0;
     VariantType type = TYPE_UNDEFINED;
@@ -202,7 +202,7 @@ private:
 
 // The texts of numbers, as Variant writes them.
 void printInt(String& out, int value);
-void printInt(String& out, double value, int radix);                 // only the integer part
+void printInt(String& out, double value, int radix); // only the integer part
 void printDouble(String& out, double value, int radix, int digits, int mode);
 
 } // namespace QxCore

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "common/Saturate.h"
 #include "QxArray.h"
 #include "QxError.h"
 #include "QxErrorCode.h"
@@ -16,7 +17,6 @@
 #include "QxUnitValue.h"
 #include "QxUnitValueObject.h"
 #include "QxVariant.h"
-#include "common/Saturate.h"
 
 namespace QxCore
 {
@@ -67,29 +67,40 @@ int lowBits(double number, int beyond)
 double Variant::doGetDouble() const
 {
     switch (type) {
-    case TYPE_NULL: return 0;
-    case TYPE_BOOL: return payload.boolean;
-    case TYPE_NUMBER: return payload.number;
+    case TYPE_NULL:
+        return 0;
+    case TYPE_BOOL:
+        return payload.boolean;
+    case TYPE_NUMBER:
+        return payload.number;
     case TYPE_STRING:
     case TYPE_FILESPEC:
-    case TYPE_REGEXP: return scanDouble(doToString(10), SCAN_BLANK | SCAN_NOOCTAL, nullptr);
+    case TYPE_REGEXP:
+        return scanDouble(doToString(10), SCAN_BLANK | SCAN_NOOCTAL, nullptr);
     case TYPE_OBJECT:
         if (!stub)
             return objectID;
         [[fallthrough]];
-    case TYPE_LIVEOBJECT: return primitive(*this, true).doGetDouble();
-    case TYPE_UNITVALUE: return payload.unitValue->value;
-    default: return std::numeric_limits<double>::quiet_NaN();
+    case TYPE_LIVEOBJECT:
+        return primitive(*this, true).doGetDouble();
+    case TYPE_UNITVALUE:
+        return payload.unitValue->value;
+    default:
+        return std::numeric_limits<double>::quiet_NaN();
     }
 }
 
 int Variant::getInteger() const
 {
     switch (type) {
-    case TYPE_OBJECT: return getObjectID();
-    case TYPE_LIVEOBJECT: return primitive(*this, false).getInteger();
-    case TYPE_NUMBER: return lowBits(payload.number, 0);
-    default: return lowBits(doGetDouble(), -1);
+    case TYPE_OBJECT:
+        return getObjectID();
+    case TYPE_LIVEOBJECT:
+        return primitive(*this, false).getInteger();
+    case TYPE_NUMBER:
+        return lowBits(payload.number, 0);
+    default:
+        return lowBits(doGetDouble(), -1);
     }
 }
 
@@ -134,14 +145,21 @@ void Variant::setNumAttrs() const
 bool Variant::getBool() const
 {
     switch (type) {
-    case TYPE_BOOL: return payload.boolean;
-    case TYPE_NUMBER: return payload.number != 0 && !std::isnan(payload.number);
-    case TYPE_STRING: return !text->isEmpty();
+    case TYPE_BOOL:
+        return payload.boolean;
+    case TYPE_NUMBER:
+        return payload.number != 0 && !std::isnan(payload.number);
+    case TYPE_STRING:
+        return !text->isEmpty();
     case TYPE_OBJECT:
-    case TYPE_LIVEOBJECT: return true;
-    case TYPE_UNITVALUE: return payload.unitValue->value != 0;
-    case TYPE_REGEXP: return payload.regExp->getPattern().cmp("true") == 0;
-    default: return false;
+    case TYPE_LIVEOBJECT:
+        return true;
+    case TYPE_UNITVALUE:
+        return payload.unitValue->value != 0;
+    case TYPE_REGEXP:
+        return payload.regExp->getPattern().cmp("true") == 0;
+    default:
+        return false;
     }
 }
 
@@ -151,9 +169,15 @@ const String& Variant::doToString(int radix) const
 {
     String& out = editText();
     switch (type) {
-    case TYPE_UNDEFINED: out = "undefined"; break;
-    case TYPE_NULL: out = "null"; break;
-    case TYPE_BOOL: out = payload.boolean ? "true" : "false"; break;
+    case TYPE_UNDEFINED:
+        out = "undefined";
+        break;
+    case TYPE_NULL:
+        out = "null";
+        break;
+    case TYPE_BOOL:
+        out = payload.boolean ? "true" : "false";
+        break;
     case TYPE_NUMBER: {
         const bool isDefault = radix == 10 || radix == 0;
         if (isDefault && attributes & ATTR_TEXT)
@@ -192,10 +216,17 @@ const String& Variant::doToString(int radix) const
         out.insert("[", 0);
         out += ']';
         break;
-    case TYPE_FILESPEC: out = "[object File]"; break;
-    case TYPE_REGEXP: out = payload.regExp->getPattern(); break;
-    case TYPE_UNITVALUE: payload.unitValue->toString(out); break;
-    default: break;
+    case TYPE_FILESPEC:
+        out = "[object File]";
+        break;
+    case TYPE_REGEXP:
+        out = payload.regExp->getPattern();
+        break;
+    case TYPE_UNITVALUE:
+        payload.unitValue->toString(out);
+        break;
+    default:
+        break;
     }
     return out;
 }
@@ -232,9 +263,14 @@ void Variant::convert(VariantType to)
     Variant made;
     const Array* const array = type == TYPE_ARRAY ? payload.array : nullptr;
     switch (to) {
-    case TYPE_UNDEFINED: break;
-    case TYPE_BOOL: made.setBool(getBool()); break;
-    case TYPE_NUMBER: made.setDouble(doGetDouble()); break;
+    case TYPE_UNDEFINED:
+        break;
+    case TYPE_BOOL:
+        made.setBool(getBool());
+        break;
+    case TYPE_NUMBER:
+        made.setDouble(doGetDouble());
+        break;
     case TYPE_STRING:
         doToString(10);
         begin(TYPE_STRING);
@@ -294,14 +330,18 @@ void Variant::convert(VariantType to)
     }
     case TYPE_UNITVALUE: {
         const UnitValue* const own = getUnitValue();
-        made.setUnitValue(own                    ? *own
+        made.setUnitValue(own                   ? *own
                           : type == TYPE_STRING ? UnitValue(*text)
                                                 : UnitValue(UNIT_NONE, doGetDouble()));
         break;
     }
     case TYPE_NULL:
-    case TYPE_OBJECT: made.setNull(); break;
-    default: made.begin(to); break;
+    case TYPE_OBJECT:
+        made.setNull();
+        break;
+    default:
+        made.begin(to);
+        break;
     }
     *this = made;
 }
@@ -313,22 +353,33 @@ bool Variant::operator==(const Variant& other) const
     if (type != other.type)
         return false;
     switch (type) {
-    case TYPE_BOOL: return payload.boolean == other.payload.boolean;
-    case TYPE_NUMBER: return payload.number == other.payload.number;
-    case TYPE_STRING: return *text == *other.text;
+    case TYPE_BOOL:
+        return payload.boolean == other.payload.boolean;
+    case TYPE_NUMBER:
+        return payload.number == other.payload.number;
+    case TYPE_STRING:
+        return *text == *other.text;
     case TYPE_OBJECT: {
         if (stub && other.stub)
             return stub == other.stub;
         return getObjectID() == other.getObjectID() && doToString(10) == other.doToString(10);
     }
-    case TYPE_LIVEOBJECT: return *payload.object == *other.payload.object;
-    case TYPE_POINT: return *payload.point == *other.payload.point;
-    case TYPE_RECT: return *payload.rect == *other.payload.rect;
-    case TYPE_ARRAY: return *payload.array == *other.payload.array;
-    case TYPE_FILESPEC: return *payload.fileSpec == *other.payload.fileSpec;
-    case TYPE_REGEXP: return payload.regExp->getPattern() == other.payload.regExp->getPattern();
-    case TYPE_UNITVALUE: return payload.unitValue->cmp(*other.payload.unitValue) == 0;
-    default: return true;
+    case TYPE_LIVEOBJECT:
+        return *payload.object == *other.payload.object;
+    case TYPE_POINT:
+        return *payload.point == *other.payload.point;
+    case TYPE_RECT:
+        return *payload.rect == *other.payload.rect;
+    case TYPE_ARRAY:
+        return *payload.array == *other.payload.array;
+    case TYPE_FILESPEC:
+        return *payload.fileSpec == *other.payload.fileSpec;
+    case TYPE_REGEXP:
+        return payload.regExp->getPattern() == other.payload.regExp->getPattern();
+    case TYPE_UNITVALUE:
+        return payload.unitValue->cmp(*other.payload.unitValue) == 0;
+    default:
+        return true;
     }
 }
 
@@ -337,19 +388,25 @@ int Variant::compare(const Variant& other) const
     if (type == other.type) {
         switch (type) {
         case TYPE_UNDEFINED:
-        case TYPE_NULL: return 0;
-        case TYPE_STRING: return text->cmp(*other.text);
-        case TYPE_POINT: return payload.point->cmp(*other.payload.point);
-        case TYPE_RECT: return payload.rect->cmp(*other.payload.rect);
+        case TYPE_NULL:
+            return 0;
+        case TYPE_STRING:
+            return text->cmp(*other.text);
+        case TYPE_POINT:
+            return payload.point->cmp(*other.payload.point);
+        case TYPE_RECT:
+            return payload.rect->cmp(*other.payload.rect);
         case TYPE_REGEXP:
             return payload.regExp->getPattern().cmp(other.payload.regExp->getPattern());
-        case TYPE_UNITVALUE: return payload.unitValue->cmp(*other.payload.unitValue);
+        case TYPE_UNITVALUE:
+            return payload.unitValue->cmp(*other.payload.unitValue);
         case TYPE_FILESPEC:
             if (*payload.fileSpec == *other.payload.fileSpec)
                 return 0;
             return payload.fileSpec->getResolvedPath().cmp(
                 other.payload.fileSpec->getResolvedPath());
-        default: break;
+        default:
+            break;
         }
     }
     if (type == TYPE_UNDEFINED)

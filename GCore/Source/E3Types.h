@@ -15,9 +15,9 @@ using E3RESULT = int;
 enum : E3RESULT {
     E3_OK = 0,
     E3_NOTIMPLEMENTED = -4,
-    E3_FAILED = -8,       // a file, an extension or a value could not be had
-    E3_NOTFOUND = -9,     // not found, or input that can't be used
-    E3_NOTHING = -11,     // nothing to work on
+    E3_FAILED = -8,   // a file, an extension or a value could not be had
+    E3_NOTFOUND = -9, // not found, or input that can't be used
+    E3_NOTHING = -11, // nothing to work on
     E3_OUTOFMEMORY = -12,
 };
 
@@ -56,31 +56,31 @@ enum e3_VALUETYPE : int {
     e3_VALUE_MATRIX = 7,
     e3_VALUE_FLOAT4 = 8,
     e3_VALUE_GUID = 10,
-    e3_VALUE_STRING = 11,    // e3_STRING
-    e3_VALUE_STRINGA = 12,   // const char*
-    e3_VALUE_STRINGW = 13,   // const wchar_t*
-    e3_VALUE_BINARY = 14,    // e3_BINARY: {data, size}
-    e3_VALUE_OBJECT = 15,    // e3_interface*; who stores it holds a reference
+    e3_VALUE_STRING = 11,  // e3_STRING
+    e3_VALUE_STRINGA = 12, // const char*
+    e3_VALUE_STRINGW = 13, // const wchar_t*
+    e3_VALUE_BINARY = 14,  // e3_BINARY: {data, size}
+    e3_VALUE_OBJECT = 15,  // e3_interface*; who stores it holds a reference
 };
 
 // Flags of every named engine object.
 enum e3_FLAG : uint32_t {
     e3_FLAG_HIDDEN = 0x1,
-    e3_FLAG_AUXILIARY = 0x4,          // made by the engine or the runtime for itself
-    e3_FLAG_PARAM101 = 0x8,           // node parameters 101 and 102; set on every new object
+    e3_FLAG_AUXILIARY = 0x4, // made by the engine or the runtime for itself
+    e3_FLAG_PARAM101 = 0x8,  // node parameters 101 and 102; set on every new object
     e3_FLAG_PARAM102 = 0x10,
     e3_FLAG_NEVERSHOWHIDDEN = 0x20,
     e3_FLAG_NOTSAVED = 0x40,
-    e3_FLAG_ZOOM = 0x100,             // framed by the zoom that runs just now
+    e3_FLAG_ZOOM = 0x100, // framed by the zoom that runs just now
     e3_FLAG_SELECTED = 0x200,
-    e3_FLAG_FLIPPED = 0x400,          // the scene has exchanged the node's Y and Z
+    e3_FLAG_FLIPPED = 0x400, // the scene has exchanged the node's Y and Z
     e3_FLAG_ALWAYSSHOWHIDDEN = 0x800,
-    e3_FLAG_RESTISWORLD = 0x2000,     // the rest matrix is the world matrix
-    e3_FLAG_PICKGROUP = 0x8000,       // picked in place of any node below it
+    e3_FLAG_RESTISWORLD = 0x2000, // the rest matrix is the world matrix
+    e3_FLAG_PICKGROUP = 0x8000,   // picked in place of any node below it
     e3_FLAG_NOTPICKABLE = 0x10000,
-    e3_FLAG_LAYER = 0x20000,          // pushed by a layer, with hidden and not pickable
-    e3_FLAG_NOTINBOUNDS = 0x40000,    // left out of the parent's bounds
-    e3_FLAG_MARK = 0x80000000,        // free for a mark that lasts one operation
+    e3_FLAG_LAYER = 0x20000,       // pushed by a layer, with hidden and not pickable
+    e3_FLAG_NOTINBOUNDS = 0x40000, // left out of the parent's bounds
+    e3_FLAG_MARK = 0x80000000,     // free for a mark that lasts one operation
 
     e3_FLAG_DEFAULT = e3_FLAG_PARAM101 | e3_FLAG_PARAM102,
 };

@@ -8,8 +8,8 @@
 #include <thread>
 #include <time.h>
 
-#include "Text.h"
 #include "corelib/QxLocalContext.h"
+#include "Text.h"
 
 using namespace QxCore;
 
@@ -86,9 +86,14 @@ TEST(Startup, TakesTheSystemEncoderFromTheEnvironment)
         const char* lang;
         const char* encoder;
     } const rows[] = {
-        {nullptr, "ISO-8859-1"},       {"en_US.UTF-8", "UTF-8"},      {"C", "US-ASCII"},
-        {"de_DE.UTF-8@euro", "UTF-8"}, {"ja_JP.eucJP", "EUCJP"},      {"", "US-ASCII"},
-        {"de_DE.ISO8859-15", "ISO8859-15"}, {"xx.nonsense", "US-ASCII"},
+        {nullptr, "ISO-8859-1"},
+        {"en_US.UTF-8", "UTF-8"},
+        {"C", "US-ASCII"},
+        {"de_DE.UTF-8@euro", "UTF-8"},
+        {"ja_JP.eucJP", "EUCJP"},
+        {"", "US-ASCII"},
+        {"de_DE.ISO8859-15", "ISO8859-15"},
+        {"xx.nonsense", "US-ASCII"},
     };
     for (const auto& row : rows) {
         const Environment lang("LANG", row.lang);
@@ -127,9 +132,15 @@ TEST(Environment, NamesTheLocaleAndTheEncoding)
 TEST(Environment, ClassifiesNumbers)
 {
     const double infinity = std::numeric_limits<double>::infinity();
-    for (const auto& [number, expected] : std::initializer_list<std::pair<double, int>>{
-             {0.0, 1}, {-0.0, 64}, {5e-324, 1}, {-1e308, 1}, {infinity, 16}, {-infinity, 32},
-             {std::nan(""), 8}, {-std::nan(""), 8}})
+    for (const auto& [number, expected] :
+         std::initializer_list<std::pair<double, int>>{{0.0, 1},
+                                                       {-0.0, 64},
+                                                       {5e-324, 1},
+                                                       {-1e308, 1},
+                                                       {infinity, 16},
+                                                       {-infinity, 32},
+                                                       {std::nan(""), 8},
+                                                       {-std::nan(""), 8}})
         EXPECT_EQ(OSSpecific::getNumClass(number), expected) << number;
 }
 

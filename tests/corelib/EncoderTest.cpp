@@ -59,13 +59,16 @@ TEST(Encoders, DecodeBytes)
     const Row rows[] = {
         {"UTF-8", "\xE2\x82\xAC", "<20AC>"},
         {"UTF-8", "\xF0\x9F\x98\x80", "<D83D><DE00>"},
-        {"UTF-8", "a\xC0\x80z", "a<FFFD>", 37},            // not the shortest form
-        {"UTF-8", "a\xE2\x82", "a", 38},                   // cut off
+        {"UTF-8", "a\xC0\x80z", "a<FFFD>", 37}, // not the shortest form
+        {"UTF-8", "a\xE2\x82", "a", 38},        // cut off
         {"UTF-8", "\xE2\x28\xA1", "<FFFD>", 37},
-        {"UTF-8", "\xF4\x90\x80\x80", "<FFFD>", 37},       // beyond the last character
+        {"UTF-8", "\xF4\x90\x80\x80", "<FFFD>", 37}, // beyond the last character
         {"UTF-8", "\xED\xA0\x80", "<D800>"},
-        {"UTF-8", "a\xFFz", "", 37},                       // can't even be measured
-        {"US-ASCII", "A\xC3" "A", "A<FFFD>A", 37},
+        {"UTF-8", "a\xFFz", "", 37}, // can't even be measured
+        {"US-ASCII",
+         "A\xC3"
+         "A",
+         "A<FFFD>A", 37},
         {"BINARY", "\x00\x80\xFF"s, "<0><80><FF>"},
         {"CP1252", "\x80\x81\xE9\x9F", "<20AC><FFFD><E9><178>"},
         {"LATIN1", "\x80\xE9", "<FFFD><E9>", 44},

@@ -15,10 +15,7 @@ using namespace QxCore;
 namespace
 {
 
-String path(const TempFolder& folder, const char* name)
-{
-    return folder.File(name).c_str();
-}
+String path(const TempFolder& folder, const char* name) { return folder.File(name).c_str(); }
 
 std::string shownAt(const TempFolder& folder, const String& path)
 {

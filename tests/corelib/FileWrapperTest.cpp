@@ -12,10 +12,7 @@ using namespace QxCore;
 namespace
 {
 
-String path(const TempFolder& folder, const char* name)
-{
-    return folder.File(name).c_str();
-}
+String path(const TempFolder& folder, const char* name) { return folder.File(name).c_str(); }
 
 // Works in a folder for as long as it lives.
 class Visit

@@ -7,7 +7,7 @@ using namespace QxCore;
 namespace
 {
 
-template <typename... Args> std::string format(const char* format, Args... args)
+template<typename... Args> std::string format(const char* format, Args... args)
 {
     return shown(String().print(format, args...));
 }

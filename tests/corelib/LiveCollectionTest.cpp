@@ -27,7 +27,7 @@ std::string textOf(const LiveObject& object)
     return narrow(text);
 }
 
-template <typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
+template<typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
 
 TEST(Collections, ShowTheirLengthAsAProperty)
 {
@@ -103,8 +103,12 @@ struct PairListener : Listener {
         auto& message = static_cast<LiveMessage&>(received);
         const auto index = static_cast<unsigned>(message.propertyID);
         switch (message.id) {
-        case MSG_GETLENGTH: message.data.setInteger(2); break;
-        case MSG_PUTLENGTH: message.result = ERR_NOTIMPLEMENTED; break;
+        case MSG_GETLENGTH:
+            message.data.setInteger(2);
+            break;
+        case MSG_PUTLENGTH:
+            message.result = ERR_NOTIMPLEMENTED;
+            break;
         case MSG_GETBYINDEX:
             message.result = index < 2 ? 0 : ERR_OUTOFRANGE;
             message.data = values[index & 1];
@@ -113,7 +117,8 @@ struct PairListener : Listener {
             message.result = index < 2 ? 0 : ERR_OUTOFRANGE;
             values[index & 1] = message.data;
             break;
-        default: return false;
+        default:
+            return false;
         }
         return true;
     }

@@ -157,7 +157,7 @@ struct Server : Listener {
     std::function<bool(LiveMessage&)> answer;
 };
 
-template <typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
+template<typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
 
 class LiveObjects : public testing::Test
 {

@@ -3,8 +3,8 @@
 #include <limits>
 #include <vector>
 
-#include "TestAllocator.h"
 #include "corelib/QxLocalContext.h"
+#include "TestAllocator.h"
 
 using namespace QxCore;
 

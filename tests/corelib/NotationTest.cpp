@@ -12,9 +12,9 @@ TEST(Notations, RewriteLineEnds)
         int count;
         const char* result;
     } const rows[] = {
-        {"a\r\nb\rc", String::LF_LF, 2, "a\nb\nc"},     {"a\nb", String::LF_LF, 1, "a\nb"},
-        {"a\nb\r", String::LF_CRLF, 2, "a\r\nb\r\n"},   {"\r\r\n\n", String::LF_CR, 3, "\r\r\r"},
-        {"a\rb", String::LF_SYSTEM, 1, "a\nb"},         {"ab", String::LF_CR, 0, "ab"},
+        {"a\r\nb\rc", String::LF_LF, 2, "a\nb\nc"},   {"a\nb", String::LF_LF, 1, "a\nb"},
+        {"a\nb\r", String::LF_CRLF, 2, "a\r\nb\r\n"}, {"\r\r\n\n", String::LF_CR, 3, "\r\r\r"},
+        {"a\rb", String::LF_SYSTEM, 1, "a\nb"},       {"ab", String::LF_CR, 0, "ab"},
         {"a\r\nb", String::CRLFEncoding(7), 1, "ab"},
     };
     for (const auto& row : rows) {

@@ -78,13 +78,12 @@ TEST(NumberTexts, ReadDecimals)
         const char* text;
         double value;
     } const rows[] = {
-        {" 12 ", 12},       {"12 x", 12},         {"12x", NONE},      {"0x1F", 31},
-        {"010", 10},        {"1e3", 1000},        {".5", 0.5},        {"5.", 5},
-        {"-Infinity", -INF}, {"+NaN", NONE},      {"inf", NONE},      {"0x", NONE},
-        {"-0x10", -16},     {"0x1.5", NONE},      {"", 0},            {" \n", 0},
-        {"1,5", NONE},      {"1e", NONE},         {"1.5e-7", 1.5e-7}, {".", NONE},
-        {"1e999", INF},     {"0.1", 0.1},         {"Infinityx", NONE}, {"-.5e1", -5},
-        {"1.5.5", NONE},    {"0e5", 0},           {"08.5", 8.5},      {"--1", NONE},
+        {" 12 ", 12},   {"12 x", 12},  {"12x", NONE},       {"0x1F", 31},        {"010", 10},
+        {"1e3", 1000},  {".5", 0.5},   {"5.", 5},           {"-Infinity", -INF}, {"+NaN", NONE},
+        {"inf", NONE},  {"0x", NONE},  {"-0x10", -16},      {"0x1.5", NONE},     {"", 0},
+        {" \n", 0},     {"1,5", NONE}, {"1e", NONE},        {"1.5e-7", 1.5e-7},  {".", NONE},
+        {"1e999", INF}, {"0.1", 0.1},  {"Infinityx", NONE}, {"-.5e1", -5},       {"1.5.5", NONE},
+        {"0e5", 0},     {"08.5", 8.5}, {"--1", NONE},
     };
     const int flags = Variant::SCAN_BLANK | Variant::SCAN_NOOCTAL;
     for (const auto& row : rows)
@@ -169,8 +168,9 @@ TEST(NumberTexts, AreWrittenInAnyRadix)
         int radix;
         const char* text;
     } const rows[] = {
-        {255, 2, "11111111"}, {255.9, 16, "ff"}, {-0.5, 16, "-0"}, {35, 36, "z"}, {5, 1, "NaN"},
-        {5, 37, "NaN"},       {-255, 16, "-ff"}, {INF, 16, "Infinity"}, {0, 2, "0"},
+        {255, 2, "11111111"}, {255.9, 16, "ff"},     {-0.5, 16, "-0"},
+        {35, 36, "z"},        {5, 1, "NaN"},         {5, 37, "NaN"},
+        {-255, 16, "-ff"},    {INF, 16, "Infinity"}, {0, 2, "0"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(shown(Variant(row.value).doToString(row.radix)), row.text);

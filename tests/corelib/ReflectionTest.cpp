@@ -8,9 +8,9 @@ using namespace QxCore;
 namespace
 {
 
-template <typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
+template<typename T> InterfacePtr<T> own(T* object) { return InterfacePtr<T>::own(object); }
 
-template <typename Record> std::string nameOf(const Record& record)
+template<typename Record> std::string nameOf(const Record& record)
 {
     String name;
     record->getName(name);

@@ -78,19 +78,27 @@ TEST(RegularExpression, FindsTheFirstPlaceFromTheStart)
 TEST(RegularExpression, QuantifiersTakeAsManyOrAsFewAsTheyCan)
 {
     check({
-        {"a.*c", "abcbc", "0-5"},      {"a.*?c", "abcbc", "0-3"},
-        {"ab+c", "ac abbc", "3-7"},    {"ab?c", "abbc ac", "5-7"},
-        {"ab??", "ab", "0-1"},         {"a{2}", "aaa", "0-2"},
-        {"a{2,}", "a aaaa", "2-6"},    {"a{1,2}", "aaa", "0-2"},
-        {"a{2,1}", "aaa", "0-2"},      {"a{1,2}?b", "aab", "0-3"},
-        {"a{,2}", "aa a{,2}", "3-8"},  {"a{x", "a{x", "0-3"},
-        {"{,*b", "{,,,b", "0-5"},      {"a{99999999999}", "aaa", "no"},
+        {"a.*c", "abcbc", "0-5"},
+        {"a.*?c", "abcbc", "0-3"},
+        {"ab+c", "ac abbc", "3-7"},
+        {"ab?c", "abbc ac", "5-7"},
+        {"ab??", "ab", "0-1"},
+        {"a{2}", "aaa", "0-2"},
+        {"a{2,}", "a aaaa", "2-6"},
+        {"a{1,2}", "aaa", "0-2"},
+        {"a{2,1}", "aaa", "0-2"},
+        {"a{1,2}?b", "aab", "0-3"},
+        {"a{,2}", "aa a{,2}", "3-8"},
+        {"a{x", "a{x", "0-3"},
+        {"{,*b", "{,,,b", "0-5"},
+        {"a{99999999999}", "aaa", "no"},
         {"a{0,99999999999}", "aaa", "0-3"},
         {"(ab)*c", "ababc", "0-5 2-4"},
         {"(a*b)*c", "aabbc", "0-5 3-4"},
         {"(?:ab){2}", "abab", "0-4"},
         {"(a*)*b", "aab", "0-3 2-2"},
-        {"..*b", "aabb", "0-4"},       {"...+", "abc", "0-3"},
+        {"..*b", "aabb", "0-4"},
+        {"...+", "abc", "0-3"},
         {"a{2}{2}", "aaaaa", "0-4"},
     });
 }
@@ -128,15 +136,12 @@ TEST(RegularExpression, GroupsThatTookNoPartStayUnset)
 TEST(RegularExpression, ClassesHoldUnitsRangesAndEscapes)
 {
     check({
-        {"[a-c-e]+", "xa-ecd", "1-5"}, {"[-a]+", "b-a", "1-3"},
-        {"[a-]+", "b-a", "1-3"},       {"[\\d-z]+", "y5-z", "1-4"},
-        {"[a\\-c]+", "b-ac", "1-4"},   {"[a\\x2dc]+", "-abc", "1-4"},
-        {"[^ab\\d]", "a5", "no"},      {"[^ab\\d]", "a5c", "2-3"},
-        {"[^a-z]", "abC", "2-3"},      {"[^\\d]", "12x", "2-3"},
-        {"[^\\s]", " x", "1-2"},       {"[^x]", "x", "no"},
-        {"[]a", "a]a", "no"},          {"[^]a", "\na ba", "3-5"},
-        {"[.*(]+", "a.(*", "1-4"},     {"[\\b]", "a\b", "1-2"},
-        {"[\\1]", "a\1", "1-2"},       {"\\D\\S\\W", "1a-!", "1-4"},
+        {"[a-c-e]+", "xa-ecd", "1-5"}, {"[-a]+", "b-a", "1-3"},     {"[a-]+", "b-a", "1-3"},
+        {"[\\d-z]+", "y5-z", "1-4"},   {"[a\\-c]+", "b-ac", "1-4"}, {"[a\\x2dc]+", "-abc", "1-4"},
+        {"[^ab\\d]", "a5", "no"},      {"[^ab\\d]", "a5c", "2-3"},  {"[^a-z]", "abC", "2-3"},
+        {"[^\\d]", "12x", "2-3"},      {"[^\\s]", " x", "1-2"},     {"[^x]", "x", "no"},
+        {"[]a", "a]a", "no"},          {"[^]a", "\na ba", "3-5"},   {"[.*(]+", "a.(*", "1-4"},
+        {"[\\b]", "a\b", "1-2"},       {"[\\1]", "a\1", "1-2"},     {"\\D\\S\\W", "1a-!", "1-4"},
         {"\\w+", "-a_9Z-", "1-5"},     {"a.c", "a\nc abc", "4-7"},
     });
 }
@@ -144,13 +149,20 @@ TEST(RegularExpression, ClassesHoldUnitsRangesAndEscapes)
 TEST(RegularExpression, EscapesStandForUnits)
 {
     check({
-        {"\\x4a\\x4A", "JJ", "0-2"},   {"\\x4", "x4", "0-2"},
-        {"\\u004a", "J", "0-1"},       {"\\u04", "u04", "0-3"},
-        {"\\o112", "J", "0-1"},        {"\\o11", "o11", "0-3"},
-        {"\\cA\\ca", "\1\1", "0-2"},   {"\\t\\n\\r\\f\\v", "\t\n\r\f\v", "0-5"},
-        {"\\12", "\n", "0-1"},         {"\\18", "\0018", "0-2"},
-        {"\\0101", "\b1", "0-2"},      {"\\*\\.\\\\", "*.\\", "0-3"},
-        {"a)]}", "a)]}", "0-4"},       {"(a)\\18", "aa\0018", "1-4 1-2"},
+        {"\\x4a\\x4A", "JJ", "0-2"},
+        {"\\x4", "x4", "0-2"},
+        {"\\u004a", "J", "0-1"},
+        {"\\u04", "u04", "0-3"},
+        {"\\o112", "J", "0-1"},
+        {"\\o11", "o11", "0-3"},
+        {"\\cA\\ca", "\1\1", "0-2"},
+        {"\\t\\n\\r\\f\\v", "\t\n\r\f\v", "0-5"},
+        {"\\12", "\n", "0-1"},
+        {"\\18", "\0018", "0-2"},
+        {"\\0101", "\b1", "0-2"},
+        {"\\*\\.\\\\", "*.\\", "0-3"},
+        {"a)]}", "a)]}", "0-4"},
+        {"(a)\\18", "aa\0018", "1-4 1-2"},
     });
     const unsigned short zero[] = {'a', 0, 'x', 'y'};
     EXPECT_EQ(slots(RegExp("\\0xy", 0), String(zero, 4)), "1-4");
@@ -172,24 +184,33 @@ TEST(RegularExpression, BackReferencesRepeatWhatTheGroupMatched)
 TEST(RegularExpression, PlacesAndLookAheadTakeNoText)
 {
     check({
-        {"^b", "ab", "no"},            {"^b", "a\nb", "2-3", M},
-        {"^", "a\nb", "2-2", M, 1},    {"a$", "a\na", "2-3"},
-        {"a$", "a\na", "0-1", M},      {"^$", "", "0-0"},
+        {"^b", "ab", "no"},
+        {"^b", "a\nb", "2-3", M},
+        {"^", "a\nb", "2-2", M, 1},
+        {"a$", "a\na", "2-3"},
+        {"a$", "a\na", "0-1", M},
+        {"^$", "", "0-0"},
         {"\\bfoo\\b", "afoo a foo", "7-10"},
-        {"b\\b", "ab", "1-2"},         {"b\\B", "ab", "no"},
-        {" \\b", "ab ", "no"},         {" \\B", "ab ", "2-3"},
-        {"(?=a)a", "a", "0-1"},        {"(?!a).", "ab", "1-2"},
+        {"b\\b", "ab", "1-2"},
+        {"b\\B", "ab", "no"},
+        {" \\b", "ab ", "no"},
+        {" \\B", "ab ", "2-3"},
+        {"(?=a)a", "a", "0-1"},
+        {"(?!a).", "ab", "1-2"},
         {"(?=(a))\\w+", "bab", "1-3 1-2"},
         {"(?!(a)b)a", "abac", "2-3 -"},
-        {"a(?!b)", "ab", "no"},        {"a(?!b)", "a", "0-1"},
+        {"a(?!b)", "ab", "no"},
+        {"a(?!b)", "a", "0-1"},
     });
 }
 
 TEST(RegularExpression, IgnoresCaseInTextsAndClasses)
 {
     check({
-        {"aBc", "xAbC", "1-4", I},     {"aBc", "xAbC", "no"},
-        {"[a-c]+", "xABC", "1-4", I},  {"[XY]+", "axy", "1-3", I},
+        {"aBc", "xAbC", "1-4", I},
+        {"aBc", "xAbC", "no"},
+        {"[a-c]+", "xABC", "1-4", I},
+        {"[XY]+", "axy", "1-3", I},
         {"[^x]", "X", "no", I},
     });
     const unsigned short upper[] = {0xC4, 0x416}, lower[] = {0xE4, 0x436};
@@ -199,8 +220,8 @@ TEST(RegularExpression, IgnoresCaseInTextsAndClasses)
 TEST(RegularExpression, RefusesBrokenPatterns)
 {
     for (const char* pattern :
-         {"(", "(a", "(?a)", "(?", "[", "[a", "[^", "a**", "a+?+", "*", "a|*", "(+)", "{2}", "\\",
-          "\\c1", "[\\B]", "\\2(a)", "\\1", "\\0", "a|(b"}) {
+         {"(",   "(a",  "(?a)", "(?", "[",    "[a",    "[^",     "a**", "a+?+", "*",
+          "a|*", "(+)", "{2}",  "\\", "\\c1", "[\\B]", "\\2(a)", "\\1", "\\0",  "a|(b"}) {
         const RegExp expression(pattern, 0);
         EXPECT_FALSE(expression.good()) << pattern;
         Capture whole;
@@ -259,9 +280,9 @@ TEST(RegularExpression, CopiesWorkAloneAndInSeveralThreads)
 // Whatever the pattern, the slots lie inside the text.
 TEST(RegularExpression, RandomPatternsAndTextsEndCleanly)
 {
-    static const char* const pieces[] = {"a",  "b",  ".",   "*",   "+",    "?",    "|",   "(",  ")",
-                                         "[",  "]",  "^",   "$",   "-",    "{1,2}", "{",  "\\", "1",
-                                         "(?:", "(?=", "(?!", "\\b", "\\w", "*?",   "[^a", "\\1"};
+    static const char* const pieces[] = {
+        "a", "b",     ".", "*",  "+", "?",   "|",   "(",   ")",   "[",   "]",  "^",   "$",
+        "-", "{1,2}", "{", "\\", "1", "(?:", "(?=", "(?!", "\\b", "\\w", "*?", "[^a", "\\1"};
     std::mt19937 random(9);
     int good = 0;
     for (int round = 0; round < 20000; ++round) {

@@ -110,8 +110,9 @@ TEST(Strings, AreOrderedByTheirUnits)
         const char* b;
         int cmp, ucmp;
     } const rows[] = {
-        {"abc", "abc", 0, 0}, {"abc", "abd", -1, -1}, {"abc", "ab", 1, 1},
-        {"ab", "abc", -1, -1}, {"abc", "ABC", 'a' - 'A', 0}, {"", "", 0, 0}, {"", "a", -1, -1},
+        {"abc", "abc", 0, 0},  {"abc", "abd", -1, -1},       {"abc", "ab", 1, 1},
+        {"ab", "abc", -1, -1}, {"abc", "ABC", 'a' - 'A', 0}, {"", "", 0, 0},
+        {"", "a", -1, -1},
     };
     for (const auto& [first, second, cmp, ucmp] : rows) {
         const String a(first), b(second);
@@ -142,10 +143,10 @@ TEST(Strings, FindUnitsAndTexts)
         bool backward;
         int place;
     } const rows[] = {
-        {"c", 0, false, 2},   {"c", 3, false, 5},   {"c", -9, false, 2},  {"c", 6, false, -1},
-        {"c", 9, true, 5},    {"c", 4, true, 2},    {"a", -5, true, 3},   {"bc", 2, false, 4},
-        {"bc", -1, true, 4},  {"bc", 3, true, 1},   {"cab", 0, false, 2}, {"x", 0, false, -1},
-        {"abcabcd", 0, true, -1}, {"", 2, false, 2}, {"", 7, false, -1},  {"", 99, true, 6},
+        {"c", 0, false, 2},       {"c", 3, false, 5}, {"c", -9, false, 2},  {"c", 6, false, -1},
+        {"c", 9, true, 5},        {"c", 4, true, 2},  {"a", -5, true, 3},   {"bc", 2, false, 4},
+        {"bc", -1, true, 4},      {"bc", 3, true, 1}, {"cab", 0, false, 2}, {"x", 0, false, -1},
+        {"abcabcd", 0, true, -1}, {"", 2, false, 2},  {"", 7, false, -1},   {"", 99, true, 6},
     };
     for (const auto& row : rows)
         EXPECT_EQ(text.find(row.pattern, row.start, row.backward), row.place)

@@ -101,7 +101,9 @@ TEST(Units, AreComparedLikeBytesInC)
     EXPECT_EQ(UnicodeUtils::wcscmpmb(units(u"\u00E9"), "\xE9"), 0);
     EXPECT_EQ(UnicodeUtils::wcsncmpmb(units(u"abX"), "abY", 2), 0);
     EXPECT_EQ(UnicodeUtils::wcsicmpmb(units(u"aBc"), "AbC"), 0);
-    EXPECT_NE(UnicodeUtils::wcsicmpmb(units(u"\u00C4BC"), "\xE4" "bc"), 0); // of bytes only a to z
+    EXPECT_NE(UnicodeUtils::wcsicmpmb(units(u"\u00C4BC"), "\xE4"
+                                                          "bc"),
+              0); // of bytes only a to z
     EXPECT_EQ(UnicodeUtils::wcsnicmpmb(units(u"abX"), "ABY", 2), 0);
 }
 

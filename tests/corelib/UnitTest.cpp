@@ -32,10 +32,7 @@ Variant operate(const char* object, int id, const Variant& operand, bool reverse
     return result;
 }
 
-Variant units(const char* text)
-{
-    return UnitValue(String(text));
-}
+Variant units(const char* text) { return UnitValue(String(text)); }
 
 std::string get(LiveObject& object, const char* name)
 {

@@ -144,7 +144,7 @@ TEST(Variants, ClassifyTheirNumbers)
         double value;
         int attributes;
     } const rows[] = {
-        {5, 0x87},    {-5, 0x83},  {0.5, 0x81}, {3e9, 0x85}, {5e9, 0x81},
+        {5, 0x87},    {-5, 0x83},   {0.5, 0x81}, {3e9, 0x85},  {5e9, 0x81},
         {-0.0, 0x87}, {NONE, 0x88}, {INF, 0x90}, {-INF, 0xA0},
     };
     for (const auto& [number, attributes] : rows) {

@@ -12,10 +12,7 @@ using testing::ElementsAre;
 namespace
 {
 
-e3_WORD Word(const void* value)
-{
-    return reinterpret_cast<e3_WORD>(value);
-}
+e3_WORD Word(const void* value) { return reinterpret_cast<e3_WORD>(value); }
 
 // The plainest named object there is.
 class Named : public e3_GENERIC

@@ -45,10 +45,7 @@ const MESH ICONS[] = {
     Icon("sphere", SPHERE_face_indicies, SPHERE_vertices, SPHERE_normals, {1, 1, 1}),
 };
 
-POINT3D At(const float (&row)[3])
-{
-    return {row[0], row[1], row[2]};
-}
+POINT3D At(const float (&row)[3]) { return {row[0], row[1], row[2]}; }
 
 // A scene in which one pixel is one unit.
 class IconScene : public testing::Test

@@ -17,18 +17,12 @@
 using testing::ElementsAre;
 
 // Under the address sanitizer, no damaged size may lead to a larger allocation than this.
-extern "C" const char* __asan_default_options()
-{
-    return "max_allocation_size_mb=64";
-}
+extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
 
 namespace
 {
 
-e3_WORD Word(const void* value)
-{
-    return reinterpret_cast<e3_WORD>(value);
-}
+e3_WORD Word(const void* value) { return reinterpret_cast<e3_WORD>(value); }
 
 e3_NODE* Find(e3_NODE* top, const char* name)
 {

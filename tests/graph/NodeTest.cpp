@@ -14,10 +14,7 @@ using testing::IsEmpty;
 namespace
 {
 
-e3_WORD Word(const void* value)
-{
-    return reinterpret_cast<e3_WORD>(value);
-}
+e3_WORD Word(const void* value) { return reinterpret_cast<e3_WORD>(value); }
 
 MATRIX3D Translation(float x, float y, float z)
 {

@@ -9,10 +9,7 @@
 namespace
 {
 
-template<class T> e3_WORD Word(T* value)
-{
-    return reinterpret_cast<e3_WORD>(value);
-}
+template<class T> e3_WORD Word(T* value) { return reinterpret_cast<e3_WORD>(value); }
 
 class Param : public testing::Test
 {

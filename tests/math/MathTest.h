@@ -10,10 +10,7 @@
 
 using std::numbers::pi;
 
-inline MATRIX3D Rows(const std::array<double, 16>& rows)
-{
-    return MATRIX3D(rows.data(), 16);
-}
+inline MATRIX3D Rows(const std::array<double, 16>& rows) { return MATRIX3D(rows.data(), 16); }
 
 inline void EXPECT_POINT(const POINT3D& point, const POINT3D& expected, double tolerance)
 {

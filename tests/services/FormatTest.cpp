@@ -10,10 +10,7 @@ using testing::ElementsAre;
 namespace
 {
 
-constexpr e3_GUID GUID(uint32_t number)
-{
-    return {number, 0, 0, {}};
-}
+constexpr e3_GUID GUID(uint32_t number) { return {number, 0, 0, {}}; }
 
 // An engine without modules, and formats that tests register themselves.
 class Formats : public testing::Test

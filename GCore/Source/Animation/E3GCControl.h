@@ -17,14 +17,14 @@ struct POINT3D;
 
 // What a controller animates: one of these, or the id of a numbered parameter.
 enum e3_PROPERTIES : int {
-    e3_PROP_MORPH = 98,          // the points of a mesh
-    e3_PROP_TRANSFORM = 99,      // the matrix of a node
+    e3_PROP_MORPH = 98,     // the points of a mesh
+    e3_PROP_TRANSFORM = 99, // the matrix of a node
 };
 
 enum e3_MAINRANGEFLAG : uint32_t {
     e3_MAINRANGE_PLAYING = 0x2,
     e3_MAINRANGE_LOOP = 0x4,
-    e3_MAINRANGE_KEEPOTHERS = 0x100,   // controllers without keys here keep their active range
+    e3_MAINRANGE_KEEPOTHERS = 0x100, // controllers without keys here keep their active range
 };
 
 class e3_MAINRANGE : public e3_REFSOURCE
@@ -36,15 +36,15 @@ public:
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
 
-    uint32_t uses = 0;                 // ranges of controllers that belong to it
-    uint32_t flags = 0;                // e3_MAINRANGEFLAG
+    uint32_t uses = 0;  // ranges of controllers that belong to it
+    uint32_t flags = 0; // e3_MAINRANGEFLAG
     e3_STRING name;
-    float start = 1e20f;               // seconds, like all times; later than end: not set
+    float start = 1e20f; // seconds, like all times; later than end: not set
     float end = -1e20f;
     float fps = 30;
-    float time = 0;                    // the current one
-    e3_SCENE* scene = nullptr;         // not counted
-    e3_STRING secondText;              // kept and saved
+    float time = 0;            // the current one
+    e3_SCENE* scene = nullptr; // not counted
+    e3_STRING secondText;      // kept and saved
 
 protected:
     ~e3_MAINRANGE() override = default;
@@ -54,10 +54,10 @@ protected:
 class e3_RANGE : public e3_interface
 {
 public:
-    virtual bool ActivateRange() = 0;  // in its controller
+    virtual bool ActivateRange() = 0; // in its controller
 
-    e3_MAINRANGE* mainRange = nullptr;       // one reference: an object can outlive its scene
-    e3_BASECONTROL* controller = nullptr;    // not counted
+    e3_MAINRANGE* mainRange = nullptr;    // one reference: an object can outlive its scene
+    e3_BASECONTROL* controller = nullptr; // not counted
 
 protected:
     ~e3_RANGE() override;
@@ -85,22 +85,22 @@ public:
     virtual bool ActivateRange(e3_RANGE* range);
 
     // In these a null range means the active one, except that Store and ReStore then take all.
-    virtual void _ACTIVATE(e3_RANGE* range) = 0;     // its tracks become the evaluated ones
+    virtual void _ACTIVATE(e3_RANGE* range) = 0; // its tracks become the evaluated ones
     virtual e3_RANGE* NEW_INSTANCE() = 0;
-    virtual void Store(e3_STREAM* stream, e3_RANGE* range) = 0;     // for ReStore in this process
+    virtual void Store(e3_STREAM* stream, e3_RANGE* range) = 0; // for ReStore in this process
     virtual void ReStore(e3_STREAM* stream, e3_RANGE* range) = 0;
-    virtual void Flush(e3_RANGE* range) = 0;         // after keys have changed
-    virtual void GetInfo(e3_STREAM* stream) = 0;     // lines of text
-    virtual bool Animatable() = 0;                   // whether the active range has keys
+    virtual void Flush(e3_RANGE* range) = 0;     // after keys have changed
+    virtual void GetInfo(e3_STREAM* stream) = 0; // lines of text
+    virtual bool Animatable() = 0;               // whether the active range has keys
     virtual e3_PROPERTIES GetProp() = 0;
     virtual uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) = 0;
     virtual bool GetTimeRange(float& start, float& end, e3_MAINRANGE* mainRange) = 0;
-    virtual bool Optimize(uint32_t tracks);          // drops keys that say nothing new
+    virtual bool Optimize(uint32_t tracks); // drops keys that say nothing new
 
-    e3_SCENE* scene = nullptr;                       // not counted
-    e3_COLLECTION* ranges = nullptr;                 // e3_RANGE*, a reference each; null if empty
-    e3_RANGE* activeRange = nullptr;                 // one of them, or null
-    uint32_t attachments = 0;                        // objects that it animates
+    e3_SCENE* scene = nullptr;       // not counted
+    e3_COLLECTION* ranges = nullptr; // e3_RANGE*, a reference each; null if empty
+    e3_RANGE* activeRange = nullptr; // one of them, or null
+    uint32_t attachments = 0;        // objects that it animates
 
 protected:
     ~e3_BASECONTROL() override;
@@ -154,7 +154,7 @@ public:
                               e3_RANGE* range) = 0;
     virtual void SetFlags(uint32_t newFlags) = 0;
     virtual uint32_t GetFlags() = 0;
-    virtual void Flip(e3_NODE* node) = 0;                   // exchanges Y and Z
+    virtual void Flip(e3_NODE* node) = 0; // exchanges Y and Z
     virtual bool GetWorldTM(e3_NODE* node, float time, MATRIX3D* out, e3_RANGE* range) = 0;
     virtual bool GetTrackValue(KEYTYPE type, float time, POINT3D* out, e3_RANGE* range) = 0;
     virtual bool FillEmptyTracks(e3_NODE* node) = 0;

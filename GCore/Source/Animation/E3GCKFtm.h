@@ -27,7 +27,7 @@ enum ROTATIONKEY : int {
 
 // The axes of Euler angles in turn, two bits each from the lowest: 0 X, 1 Y, 2 Z, 3 none.
 enum EULERAXES : int {
-    EULERAXES_XYZ = 0x24,       // the one order that can be edited
+    EULERAXES_XYZ = 0x24, // the one order that can be edited
     EULERAXES_ZXY = 0x12,
     EULERAXES_YXZ = 0x21,
 };
@@ -57,7 +57,7 @@ struct TScaleKey final : e3_SCALEKEY {
     bool SetScale(const POINT3D* newScale) override;
     bool GetScale(POINT3D* out) override;
 
-    POINT3D scale;              // 0 until it is set
+    POINT3D scale; // 0 until it is set
 };
 
 struct TRotKey final : e3_ROTATIONKEY {
@@ -77,8 +77,8 @@ struct TRotKey final : e3_ROTATIONKEY {
     int type = ROTATIONKEY_ANGLEAXIS;
     QUAT quaternion;
     ANGLEAXIS angleAxis{{0, 0, 1}, 0};
-    POINT3D euler;              // radians about X, Y and Z
-    int eulerOrder = 0;         // EULERAXES
+    POINT3D euler;      // radians about X, Y and Z
+    int eulerOrder = 0; // EULERAXES
 };
 
 class e3_TMRANGE : public e3_RANGE
@@ -87,7 +87,7 @@ public:
     void DeleteThis() override;
     bool ActivateRange() override;
 
-    TTrack* rotation = nullptr;              // owned, and null until the first key
+    TTrack* rotation = nullptr; // owned, and null until the first key
     TTrack* scale = nullptr;
     TTrack* position = nullptr;
 
@@ -114,7 +114,7 @@ public:
     e3_PROPERTIES GetProp() override;
     uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) override;
     bool GetTimeRange(float& start, float& end, e3_MAINRANGE* mainRange) override;
-    bool Optimize(uint32_t tracks) override;          // 1 position, 2 rotation, 4 scale
+    bool Optimize(uint32_t tracks) override; // 1 position, 2 rotation, 4 scale
 
     void SetPivotPoint(const POINT3D* point) override;
     void GetPivotPoint(POINT3D* point) override;
@@ -145,10 +145,10 @@ private:
     e3_KEY* AddKey(KEYTYPE type, float time);
     bool _GetTransform(float time, MATRIX3D& own, MATRIX3D& forChildren);
 
-    uint32_t flags = 0;                               // e3_CONTROL_PIVOTCHILDREN
+    uint32_t flags = 0; // e3_CONTROL_PIVOTCHILDREN
     MATRIX3D localMatrix;
     bool hasLocalMatrix = false;
-    TTrack* rotation = nullptr;                       // the tracks of the active range
+    TTrack* rotation = nullptr; // the tracks of the active range
     TTrack* scale = nullptr;
     TTrack* position = nullptr;
     POINT3D pivot;
@@ -157,7 +157,7 @@ protected:
     ~TKeyNode() override = default;
 };
 
-void SnapEuler(POINT3D& angles);                      // to hundredths of a degree
+void SnapEuler(POINT3D& angles); // to hundredths of a degree
 int __GetNumSubItems(e3_CONTROL* control, e3_RANGE* range);
 void ModifyRotKey(TRotKey* key, const QUAT& rotation);
 MATRIX3D& RotateMatrix(MATRIX3D& matrix, const POINT3D& angles, int order);

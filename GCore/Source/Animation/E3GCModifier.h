@@ -16,8 +16,8 @@ public:
     bool HitTest(e3_HITTEST* pick, const MATRIX3D* matrix) override;
     E3RESULT PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
                        RENDER_SPEC2& spec, e3_CONTEXT* context) override;
-    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
-                    RENDER_SPEC& spec, e3_CONTEXT* context) override;
+    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
+                    e3_CONTEXT* context) override;
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
     e3_MESH* EvaluateMesh(uint32_t flags, e3_CONTEXT* context) override;
     uint32_t GetNumberOfPoints(e3_CONTEXT* context) override;

@@ -8,7 +8,7 @@
 class e3_VBUFFER;
 
 struct e3_MORPHKEY : e3_KEY {
-    virtual bool SetBuffer(e3_VBUFFER* buffer) = 0;   // one POINT3D for each point of the mesh
+    virtual bool SetBuffer(e3_VBUFFER* buffer) = 0; // one POINT3D for each point of the mesh
     virtual e3_VBUFFER* GetBuffer() = 0;
     virtual bool SetAmount(float newAmount) = 0;
     virtual float GetAmount() = 0;
@@ -24,7 +24,7 @@ struct TMorphKey final : e3_MORPHKEY {
 
     void Done();
 
-    e3_VBUFFER* target = nullptr;                     // one reference
+    e3_VBUFFER* target = nullptr; // one reference
     float amount = 1;
 };
 
@@ -36,8 +36,8 @@ public:
     virtual int GetKeysCount(e3_RANGE* range) = 0;
     virtual e3_KEY* GetKey(int index, e3_RANGE* range) = 0;
     virtual bool DeleteKey(int index, e3_RANGE* range) = 0;
-    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active one,
-    virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;               // like this one
+    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0; // always of the active one,
+    virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;             // like this one
     virtual void Flip() = 0;
 };
 
@@ -47,7 +47,7 @@ public:
     void DeleteThis() override;
     bool ActivateRange() override;
 
-    TTrack* track = nullptr;                          // owned, and null until the first key
+    TTrack* track = nullptr; // owned, and null until the first key
 
 protected:
     ~e3_MORPHRANGE() override;
@@ -82,7 +82,7 @@ public:
     void Flip() override;
 
 private:
-    TTrack* track = nullptr;                          // of the active range
+    TTrack* track = nullptr; // of the active range
 
 protected:
     ~E3_MORPHCONTROL() override = default;

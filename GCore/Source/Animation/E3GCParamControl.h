@@ -15,7 +15,7 @@ enum PARAMKEY : uint32_t {
 // A track is read in the type of its first key.
 struct e3_PARAMKEY : e3_KEY {
     virtual bool SetValueP(const POINT3D* value) = 0;
-    virtual bool GetValueP(POINT3D* out) = 0;         // false, and zeros, for another type
+    virtual bool GetValueP(POINT3D* out) = 0; // false, and zeros, for another type
     virtual bool SetValueI(int value) = 0;
     virtual int GetValueI() = 0;
     virtual bool SetValueF(float value) = 0;
@@ -34,7 +34,7 @@ struct TParamKey final : e3_PARAMKEY {
     uint32_t GetValueType() override;
 
     uint32_t valueType = PARAMKEY_POINT;
-    POINT3D pointValue;                               // a single float is in x
+    POINT3D pointValue; // a single float is in x
     int intValue = 0;
 };
 
@@ -46,8 +46,8 @@ public:
     virtual int GetKeysCount(e3_RANGE* range) = 0;
     virtual e3_KEY* GetKey(int index, e3_RANGE* range) = 0;
     virtual bool DeleteKey(int index, e3_RANGE* range) = 0;
-    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0;   // always of the active one,
-    virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;               // like this one
+    virtual bool SetTrackFlags(uint32_t flags, e3_RANGE* range) = 0; // always of the active one,
+    virtual uint32_t GetTrackFlags(e3_RANGE* range) = 0;             // like this one
     virtual bool SetThreshold(float newThreshold) = 0;
     virtual float GetThreshold() = 0;
     virtual bool GetValueAtTime(float time, POINT3D* out, e3_RANGE* range) = 0;
@@ -59,7 +59,7 @@ public:
     void DeleteThis() override;
     bool ActivateRange() override;
 
-    TTrack* track = nullptr;                          // owned, and null until the first key
+    TTrack* track = nullptr; // owned, and null until the first key
 
 protected:
     ~e3_PRMRANGE() override;
@@ -95,11 +95,11 @@ public:
     float GetThreshold() override;
     bool GetValueAtTime(float time, POINT3D* out, e3_RANGE* range) override;
 
-    e3_PROPERTIES property = e3_PROPERTIES(0);        // set by whoever attaches the controller
+    e3_PROPERTIES property = e3_PROPERTIES(0); // set by whoever attaches the controller
 
 private:
-    float threshold = 1e-6f;                          // smaller changes are not applied
-    TTrack* track = nullptr;                          // of the active range
+    float threshold = 1e-6f; // smaller changes are not applied
+    TTrack* track = nullptr; // of the active range
 
 protected:
     ~TParamNode() override = default;

@@ -10,7 +10,7 @@
 class e3_TCB : public e3_EXTENSION
 {
 public:
-    static e3_TCB* Create();   // null when memory runs out
+    static e3_TCB* Create(); // null when memory runs out
 
     virtual int SetFlags(int) = 0;
     virtual void Clear() = 0;
@@ -40,7 +40,7 @@ struct CubicPolynomial {
 
 struct SplineInfo {
     std::vector<CubicPolynomial> segments;
-    std::vector<float> lengths;              // before each segment, and the whole at the end
+    std::vector<float> lengths; // before each segment, and the whole at the end
     float totalLength = 0;
 };
 
@@ -52,13 +52,12 @@ public:
     int SetFlags(int) override;
     void Clear() override;
     int Count() override;
-    int Add(float time, const POINT3D* point, float tension, float continuity,
-            float bias) override;
+    int Add(float time, const POINT3D* point, float tension, float continuity, float bias) override;
     bool Interpolate(float time, POINT3D* out) override;
 
 private:
     SplineInfo* spline = nullptr;
-    std::vector<SPLINEKEY> keys;             // until the spline is built
+    std::vector<SPLINEKEY> keys; // until the spline is built
     int keyCount = 0;
 
 protected:
@@ -76,5 +75,5 @@ void KB_PosInterpolate2(const SplineInfo* spline, float time, POINT3D& out);
 void KB_PosInterpolate0_AL(const SplineInfo* spline, float length, POINT3D& out);
 void KB_PosInterpolate1_AL(const SplineInfo* spline, float length, POINT3D& out);
 void KB_PosInterpolate2_AL(const SplineInfo* spline, float length, POINT3D& out);
-float KB_PosLength(const SplineInfo* spline, float time);   // from the start of the time's segment
+float KB_PosLength(const SplineInfo* spline, float time); // from the start of the time's segment
 float KB_PosTotalLength(const SplineInfo* spline);

@@ -7,7 +7,7 @@
 
 #include <vector>
 
-constexpr int e3_PARAM_SUBDLEVEL = 304;                // passes, 1 to 16
+constexpr int e3_PARAM_SUBDLEVEL = 304; // passes, 1 to 16
 
 class e3_SUBD : public e3_MODIFIER
 {
@@ -24,8 +24,8 @@ public:
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
     bool FlushGeometryCache(uint32_t flags) override;
     bool DestroyGeometryCache(uint32_t flags) override;
-    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
-                    RENDER_SPEC& spec, e3_CONTEXT* context) override;
+    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
+                    e3_CONTEXT* context) override;
     bool Convert(e3_CONVERT* record, e3_CONTEXT* context) override;
     bool PostConvert(e3_CONVERT* record) override;
     const char* GetNamePrefix() override;
@@ -40,7 +40,7 @@ public:
     bool SetSource(int index, e3_OBJECT* object) override;
 
 private:
-    e3_OBJECT* source = nullptr;                       // one reference: the control cage
+    e3_OBJECT* source = nullptr; // one reference: the control cage
     uint32_t level = 2;
 
 protected:
@@ -59,10 +59,10 @@ public:
 
 private:
     struct sdEDGE {
-        uint32_t low, high;            // its vertices
-        int faces[2] = {-1, -1};       // the second is -1 at a border
+        uint32_t low, high;      // its vertices
+        int faces[2] = {-1, -1}; // the second is -1 at a border
         POINT3D middle;
-        POINT3D point;                 // where the edge's new point goes
+        POINT3D point; // where the edge's new point goes
     };
 
     struct sdVERTEX {

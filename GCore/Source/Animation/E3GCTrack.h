@@ -14,21 +14,21 @@ struct POINT3D;
 // The common part of all keys. Tension, continuity and bias shape the spline through the keys.
 struct e3_KEY {
     virtual ~e3_KEY() = default;
-    virtual void GetInfo(e3_STREAM* stream) = 0;   // a line of text
+    virtual void GetInfo(e3_STREAM* stream) = 0; // a line of text
 
     float time = 0;
     float tension = 0;
     float continuity = 0;
     float bias = 0;
-    float extra[2] = {};                           // kept in snapshots
+    float extra[2] = {}; // kept in snapshots
 };
 
 enum TRACKFLAG : uint32_t {
-    TRACKFLAG_REPEATBEFORE = 0x1,                  // the keys repeat before the first one
+    TRACKFLAG_REPEATBEFORE = 0x1, // the keys repeat before the first one
     TRACKFLAG_REPEATAFTER = 0x10,
-    TRACKFLAG_NEWKEYS = 0x100,                     // several keys can have the same time
-    TRACKFLAG_BLEND = 0x100,                       // of a morph track: all targets at once
-    TRACKFLAG_SPLINE = 0x20000,                    // through the keys, from three on
+    TRACKFLAG_NEWKEYS = 0x100,  // several keys can have the same time
+    TRACKFLAG_BLEND = 0x100,    // of a morph track: all targets at once
+    TRACKFLAG_SPLINE = 0x20000, // through the keys, from three on
 };
 
 class TTrack : public e3_SORTEDCOLLECTION
@@ -44,29 +44,29 @@ public:
 
     explicit TTrack(TRACK_TYPE type);
 
-    void AdjustTime(float& time, bool enable);     // into the keyed time, where the track repeats
+    void AdjustTime(float& time, bool enable); // into the keyed time, where the track repeats
 
     // Whether there is a key at the time; index is its place, or the one where it would go.
     bool _Search(float& time, int& index, bool adjust);
-    e3_KEY* AddKey(float time);                    // finds or makes it
-    e3_KEY* GetOrCreateKey(float time, e3_SCENE* scene, bool& created);   // finds within one frame
+    e3_KEY* AddKey(float time);                                         // finds or makes it
+    e3_KEY* GetOrCreateKey(float time, e3_SCENE* scene, bool& created); // finds within one frame
 
     // The keys around a time, none to two of them, and how far the time is from the first to the
     // second.
     int GetKeys(e3_KEY* keys[2], float time, float& blend);
-    void FlushCache();                             // after keys have changed
+    void FlushCache(); // after keys have changed
     void GetInfo(e3_STREAM* stream);
 
     // Applies the value at a time: to the matrices (the second may be null), or to the object.
     // False when nothing has changed.
     bool SetPos(e3_GENERIC* object, MATRIX3D* first, MATRIX3D* second, float time);
-    bool GetParamValue(float time, POINT3D* out);  // single numbers are in x
+    bool GetParamValue(float time, POINT3D* out); // single numbers are in x
     void MorphBlend(e3_OBJECT* object, float time);
 
-    e3_BASECONTROL* controller = nullptr;          // not counted
-    uint32_t flags = 0;                            // TRACKFLAG
-    e3_TCB* spline = nullptr;                      // one reference; null until it is needed
-    bool splineAllowed = true;                     // false once it couldn't be made
+    e3_BASECONTROL* controller = nullptr; // not counted
+    uint32_t flags = 0;                   // TRACKFLAG
+    e3_TCB* spline = nullptr;             // one reference; null until it is needed
+    bool splineAllowed = true;            // false once it couldn't be made
     const TRACK_TYPE type;
 
 protected:
@@ -81,5 +81,5 @@ void TTrack__FreeItem(void* key);
 void WriteTCB(e3_STREAM* stream, TTrack* track);
 void ReadTCB(e3_STREAM* stream, TTrack* track);
 void ReadSingleTCB(e3_STREAM* stream, TTrack* track);
-void _WriteKey(e3_STREAM* stream, const e3_KEY* key);            // for snapshots in this process
-void _ReadKey(e3_STREAM* stream, e3_KEY* key);                   // all but the time
+void _WriteKey(e3_STREAM* stream, const e3_KEY* key); // for snapshots in this process
+void _ReadKey(e3_STREAM* stream, e3_KEY* key);        // all but the time

@@ -240,10 +240,7 @@ bool e3SetTimeFormat(SHOWTIME mode)
     return true;
 }
 
-SHOWTIME e3GetTimeFormat()
-{
-    return g_timeshowmode;
-}
+SHOWTIME e3GetTimeFormat() { return g_timeshowmode; }
 
 // --- Language texts
 
@@ -257,10 +254,7 @@ bool e3_GAPI::InitLanguage(void* module, const wchar_t* folder, const wchar_t* l
     return InitLangEx((std::wstring(folder ? folder : L"") + L"language.ln").c_str(), module);
 }
 
-e3_PLUGIN* e3_GAPI::GetLANG(void* module)
-{
-    return GetPlugin(module);
-}
+e3_PLUGIN* e3_GAPI::GetLANG(void* module) { return GetPlugin(module); }
 
 const wchar_t* e3_GAPI::LGetString(e3_PLUGIN* plugin, int id)
 {
@@ -420,10 +414,7 @@ const char* E3_API::GetExtByID(int index)
 
 // --- Factories and small services
 
-int e3_GAPI::GetVersion(int)
-{
-    return 100;
-}
+int e3_GAPI::GetVersion(int) { return 100; }
 
 bool e3_GAPI::e3_ASSERT(const char* file, int line, const char* text)
 {
@@ -431,10 +422,7 @@ bool e3_GAPI::e3_ASSERT(const char* file, int line, const char* text)
     return false;
 }
 
-E3RESULT e3_GAPI::OnError(E3RESULT code)
-{
-    return code;
-}
+E3RESULT e3_GAPI::OnError(E3RESULT code) { return code; }
 
 E3RESULT E3_API::OnError(E3RESULT code)
 {
@@ -455,32 +443,17 @@ bool e3_GAPI::FlipBytes(void* buffer, int count, int size)
     return e3_FlipBytes(buffer, count, size);
 }
 
-e3_COLLECTION* e3_GAPI::CreateCollection()
-{
-    return e3_COLLECTION::Create(32, 16);
-}
+e3_COLLECTION* e3_GAPI::CreateCollection() { return e3_COLLECTION::Create(32, 16); }
 
 e3_COLLECTION* e3_GAPI::CreateSortedCollection(E3COMPARE compare)
 {
     return e3_SORTEDCOLLECTION::Create(compare, 32, 16);
 }
 
-e3_MEM* e3_GAPI::CreateMEM(int)
-{
-    return e3_MEM::Create();
-}
-e3_ARRAY2D* e3_GAPI::CreateARRAY2D()
-{
-    return e3_ARRAY2D::Create(nullptr);
-}
-e3_ARRAY3D* e3_GAPI::CreateARRAY3D()
-{
-    return e3_ARRAY3D::Create(nullptr);
-}
-e3_PARAM* e3_GAPI::CreateParams()
-{
-    return e3_PARAM::Create();
-}
+e3_MEM* e3_GAPI::CreateMEM(int) { return e3_MEM::Create(); }
+e3_ARRAY2D* e3_GAPI::CreateARRAY2D() { return e3_ARRAY2D::Create(nullptr); }
+e3_ARRAY3D* e3_GAPI::CreateARRAY3D() { return e3_ARRAY3D::Create(nullptr); }
+e3_PARAM* e3_GAPI::CreateParams() { return e3_PARAM::Create(); }
 
 e3_STREAM* e3_GAPI::CreateStreamW(void* handle, const wchar_t* name, uint32_t mode)
 {
@@ -494,14 +467,8 @@ e3_STREAM* e3_GAPI::CreateStreamA(void* handle, const char* name, uint32_t mode)
     return CreateStreamW(handle, e3Wide(name).c_str(), mode);
 }
 
-bool e3_GAPI::AddSlashA(char* path)
-{
-    return ::AddSlashA(path), true;
-}
-bool e3_GAPI::AddSlashW(wchar_t* path)
-{
-    return ::AddSlash(path), true;
-}
+bool e3_GAPI::AddSlashA(char* path) { return ::AddSlashA(path), true; }
+bool e3_GAPI::AddSlashW(wchar_t* path) { return ::AddSlash(path), true; }
 
 bool e3_GAPI::GetPathFromFileW(const wchar_t* file, wchar_t* folder)
 {

@@ -49,14 +49,14 @@ enum e3_STATE : int {
 enum SHOWTIME : int {
     SHOWTIME_FRAMES = 0,
     SHOWTIME_SECONDS = 1,
-    SHOWTIME_MINUTES = 2,        // minutes and seconds with hundredths
-    SHOWTIME_MINUTESFRAMES = 3,  // minutes, seconds and frames
+    SHOWTIME_MINUTES = 2,       // minutes and seconds with hundredths
+    SHOWTIME_MINUTESFRAMES = 3, // minutes, seconds and frames
 };
 
 // Flags of CreateSceneW, CreateSceneA and CreateSceneEx.
 enum : uint32_t {
-    E3_SCENE_NOPOSTLOAD = 0x1,   // the caller runs OnPostLoad01 itself
-    E3_SCENE_KEEPFLAGS = 0x2,    // an empty scene's flag word is left as it is made
+    E3_SCENE_NOPOSTLOAD = 0x1, // the caller runs OnPostLoad01 itself
+    E3_SCENE_KEEPFLAGS = 0x2,  // an empty scene's flag word is left as it is made
 };
 
 class e3_GAPI
@@ -159,16 +159,16 @@ public:
     void DoneTriangulate();
 
     // The scan of the folder has found these, or somebody registered them.
-    e3_STRING pluginFolder;                // always ends in a slash
+    e3_STRING pluginFolder; // always ends in a slash
     e3_STRING languageFolder;
-    e3_COLLECTION* icons = nullptr;        // E3_ICON
-    e3_COLLECTION* extensions = nullptr;   // e3_EXT00; null until the first one is registered
-    e3_COLLECTION* fileTypes = nullptr;    // FILETYPE, in sort order once the engine has started
-    e3_COLLECTION* plugins = nullptr;      // e3_PLUGIN, modules and notify callbacks alike
-    e3_PLUGIN* loadingPlugin = nullptr;    // whose module is being loaded just now
-    bool started = false;                  // the plug-ins of the folder are loaded
-    std::unique_ptr<e3_IMAGELIST> smallIcons;   // 16 pixels
-    std::unique_ptr<e3_IMAGELIST> largeIcons;   // 32 pixels
+    e3_COLLECTION* icons = nullptr;           // E3_ICON
+    e3_COLLECTION* extensions = nullptr;      // e3_EXT00; null until the first one is registered
+    e3_COLLECTION* fileTypes = nullptr;       // FILETYPE, in sort order once the engine has started
+    e3_COLLECTION* plugins = nullptr;         // e3_PLUGIN, modules and notify callbacks alike
+    e3_PLUGIN* loadingPlugin = nullptr;       // whose module is being loaded just now
+    bool started = false;                     // the plug-ins of the folder are loaded
+    std::unique_ptr<e3_IMAGELIST> smallIcons; // 16 pixels
+    std::unique_ptr<e3_IMAGELIST> largeIcons; // 32 pixels
 
 protected:
     ~e3_GAPI();
@@ -176,8 +176,7 @@ protected:
 private:
     E3RESULT TriangulateFlat(POINT3D* points, uint32_t pointCount, uint32_t* indices,
                              uint32_t* sizes, uint32_t contourCount, uint32_t flags,
-                             uint32_t* triangleCount, e3_TRIANGLE** triangles,
-                             e3_CONTEXT* context);
+                             uint32_t* triangleCount, e3_TRIANGLE** triangles, e3_CONTEXT* context);
 
     E3_HEAP* sysHeap = nullptr;
 };
@@ -286,7 +285,7 @@ public:
     int GetExtID(const char* className);
     const char* GetExtByID(int index);
 
-    bool outOfMemoryReported = false;   // an operation has failed with E3_OUTOFMEMORY
+    bool outOfMemoryReported = false; // an operation has failed with E3_OUTOFMEMORY
 
 private:
     e3_STATE currentState = e3_STATE_STARTING;
@@ -294,10 +293,10 @@ private:
 
 namespace TeruGCore
 {
-extern E3_API* api;            // null while the engine is stopped
+extern E3_API* api; // null while the engine is stopped
 extern int e3_api_init_counter;
 extern SHOWTIME g_timeshowmode;
-}
+} // namespace TeruGCore
 using TeruGCore::api;
 using TeruGCore::e3_api_init_counter;
 using TeruGCore::g_timeshowmode;

@@ -8,10 +8,7 @@
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCString.h"
 
-void E3_CONTEXT::DeleteThis()
-{
-    delete this;
-}
+void E3_CONTEXT::DeleteThis() { delete this; }
 
 void E3_CONTEXT::SetProgress(int position, int total, uint32_t flags)
 {
@@ -39,10 +36,7 @@ void E3_CONTEXT::GetProgress(int* position, int* total)
         *total = progressTotal;
 }
 
-int E3_CONTEXT::Message(const e3_MSGINFO*, const wchar_t*, ...)
-{
-    return 0;
-}
+int E3_CONTEXT::Message(const e3_MSGINFO*, const wchar_t*, ...) { return 0; }
 
 void E3_CONTEXT::SetStatusText(int part, const wchar_t* format, ...)
 {
@@ -166,15 +160,9 @@ bool E3_CONTEXT::Leave()
     return true;
 }
 
-bool E3_CONTEXT::CanInterrupt()
-{
-    return depth > 0;
-}
+bool E3_CONTEXT::CanInterrupt() { return depth > 0; }
 
-bool E3_CONTEXT::CanShowPopup()
-{
-    return true;
-}
+bool E3_CONTEXT::CanShowPopup() { return true; }
 
 bool E3_CONTEXT::GetStatusText(int, wchar_t* buffer, int max)
 {
@@ -204,15 +192,9 @@ bool E3_CONTEXT::GetRoot(e3_GUID* out)
     return hasRoot;
 }
 
-int E3_CONTEXT::_START()
-{
-    return 0;
-}
+int E3_CONTEXT::_START() { return 0; }
 
-int E3_CONTEXT::_END()
-{
-    return 0;
-}
+int E3_CONTEXT::_END() { return 0; }
 
 int E3_CONTEXT::_PROGRESS(int percent)
 {
@@ -221,10 +203,7 @@ int E3_CONTEXT::_PROGRESS(int percent)
     return 1;
 }
 
-int E3_CONTEXT::_STAGE(int, const wchar_t*)
-{
-    return 0;
-}
+int E3_CONTEXT::_STAGE(int, const wchar_t*) { return 0; }
 
 int E3_CONTEXT::PreProcessMsgText(const wchar_t*& text)
 {
@@ -253,10 +232,7 @@ int E3_HDCONTEXT::Message(const e3_MSGINFO*, const wchar_t* text, ...)
 
 void E3_HDCONTEXT::SetStatusText(int, const wchar_t*, ...) {}
 
-bool E3_HDCONTEXT::CanShowPopup()
-{
-    return false;
-}
+bool E3_HDCONTEXT::CanShowPopup() { return false; }
 
 bool E3_HDCONTEXT::GetStatusText(int, wchar_t* buffer, int max)
 {
@@ -264,37 +240,16 @@ bool E3_HDCONTEXT::GetStatusText(int, wchar_t* buffer, int max)
     return false;
 }
 
-int E3_HDCONTEXT::_PROGRESS(int)
-{
-    return 1;
-}
+int E3_HDCONTEXT::_PROGRESS(int) { return 1; }
 
-int E3_HDCONTEXT::_STAGE(const wchar_t*)
-{
-    return 1;
-}
+int E3_HDCONTEXT::_STAGE(const wchar_t*) { return 1; }
 
-bool E3_DLGCONTEXT::CanShowPopup()
-{
-    return false;
-}
+bool E3_DLGCONTEXT::CanShowPopup() { return false; }
 
-int E3_DLGCONTEXT::_PROGRESS(int)
-{
-    return 0;
-}
+int E3_DLGCONTEXT::_PROGRESS(int) { return 0; }
 
-int E3_DLGCONTEXT::_STAGE(const wchar_t*)
-{
-    return 1;
-}
+int E3_DLGCONTEXT::_STAGE(const wchar_t*) { return 1; }
 
-int E3_DLGCONTEXT::GetStatusText(wchar_t*, int)
-{
-    return 0;
-}
+int E3_DLGCONTEXT::GetStatusText(wchar_t*, int) { return 0; }
 
-int E3_DLGCONTEXT::Message(uint32_t, const wchar_t*, ...)
-{
-    return 0;
-}
+int E3_DLGCONTEXT::Message(uint32_t, const wchar_t*, ...) { return 0; }

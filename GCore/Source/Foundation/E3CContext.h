@@ -10,22 +10,22 @@ struct _GtkWidget;
 
 // Goes with a message. Engine messages may begin with "error:", "warning:", "info:" or "normal:".
 struct e3_MSGINFO {
-    uint32_t kind = 0;             // 1, 2 or 3
-    uint32_t parent = 0;           // the answer of the message that this one belongs to
+    uint32_t kind = 0;   // 1, 2 or 3
+    uint32_t parent = 0; // the answer of the message that this one belongs to
     void* module = nullptr;
     uint32_t reserved = 0;
 };
 
 namespace TeruGCore
 {
-inline void* hInstance = nullptr;  // stands for the engine's own module
+inline void* hInstance = nullptr; // stands for the engine's own module
 }
 using TeruGCore::hInstance;
 
 enum e3_INTERRUPT : uint32_t {
     e3_INTERRUPT_STOP = 0x1,
-    e3_INTERRUPT_CANCEL = 0x2,     // implies STOP
-    e3_INTERRUPT_ABORT = 0x4,      // implies both
+    e3_INTERRUPT_CANCEL = 0x2, // implies STOP
+    e3_INTERRUPT_ABORT = 0x4,  // implies both
 };
 
 class e3_CONTEXT : public e3_interface
@@ -38,8 +38,8 @@ public:
     virtual void SetProgress(int position, int total, uint32_t flags) = 0;
     virtual void GetProgress(int* position, int* total) = 0;
     virtual int Message(const e3_MSGINFO* info, const wchar_t* format, ...) = 0;
-    virtual void SetStatusText(int part, const wchar_t* format, ...) = 0;   // -1: the main text
-    virtual bool SetStopProc(STOPPROC proc, e3_WORD parameter) = 0;   // called by every Interrupt
+    virtual void SetStatusText(int part, const wchar_t* format, ...) = 0; // -1: the main text
+    virtual bool SetStopProc(STOPPROC proc, e3_WORD parameter) = 0; // called by every Interrupt
     virtual bool Interrupt(uint32_t flags) = 0;
 
     // Settings below a root; null means the context's own. Reads answer the default, or leave the
@@ -68,8 +68,8 @@ public:
     virtual bool SetRoot(const e3_GUID* newRoot) = 0;
     virtual bool GetRoot(e3_GUID* out) = 0;
 
-    uint32_t interruptFlags = 0;   // e3_INTERRUPT; streams and loaders stop as soon as it isn't 0
-    int progressSuspended = 0;     // while above 0, SetProgress does nothing
+    uint32_t interruptFlags = 0; // e3_INTERRUPT; streams and loaders stop as soon as it isn't 0
+    int progressSuspended = 0;   // while above 0, SetProgress does nothing
 };
 
 class E3_CONTEXT : public e3_CONTEXT

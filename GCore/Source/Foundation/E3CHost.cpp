@@ -138,19 +138,10 @@ bool E3_API::GetSpecialFolderA(int id, char* buffer, int size)
     return GetSpecialFolderW(id, folder, 511) && WtoAex(folder, buffer, size);
 }
 
-bool E3_API::PreprocessFileName(const wchar_t*, wchar_t*, long*)
-{
-    return false;
-}
+bool E3_API::PreprocessFileName(const wchar_t*, wchar_t*, long*) { return false; }
 
-int E3_API::Version()
-{
-    return E3_INTERFACE_VERSION;
-}
-bool E3_API::GetVersionA(char* buffer)
-{
-    return strcpy(buffer, "4.1.0.0");
-}
+int E3_API::Version() { return E3_INTERFACE_VERSION; }
+bool E3_API::GetVersionA(char* buffer) { return strcpy(buffer, "4.1.0.0"); }
 
 uint32_t E3_API::GetProductID(e3_GUID* out)
 {
@@ -158,10 +149,7 @@ uint32_t E3_API::GetProductID(e3_GUID* out)
     return 0;
 }
 
-e3_STATE E3_API::GetCurrentState()
-{
-    return currentState;
-}
+e3_STATE E3_API::GetCurrentState() { return currentState; }
 
 e3_STATE E3_API::SetCurrentState(e3_STATE state)
 {
@@ -170,227 +158,71 @@ e3_STATE E3_API::SetCurrentState(e3_STATE state)
     return previous;
 }
 
-e3_CONTEXT* E3_API::CreateContext(uint32_t, e3_WORD)
-{
-    return new E3_HDCONTEXT;
-}
+e3_CONTEXT* E3_API::CreateContext(uint32_t, e3_WORD) { return new E3_HDCONTEXT; }
 
 // --- Messages and windows, which this host doesn't have
 
-void E3_API::ImportMessageA(int level, const char* text)
-{
-    ImportMessage(level, text);
-}
-void E3_API::ImportMessageW(int level, const wchar_t* text)
-{
-    ImportMessage(level, text);
-}
+void E3_API::ImportMessageA(int level, const char* text) { ImportMessage(level, text); }
+void E3_API::ImportMessageW(int level, const wchar_t* text) { ImportMessage(level, text); }
 void E3_API::SetProgressValue(float) {}
 void E3_API::SetImportStatusTextW(int, const wchar_t*) {}
 void E3_API::SetImportStatusTextA(int, const char*) {}
-int E3_API::Message(const wchar_t*, ...)
-{
-    return 0;
-}
-int E3_API::MessageEx(const e3_MSGINFO*, const wchar_t*, ...)
-{
-    return 0;
-}
-int E3_API::MSGBOX(const wchar_t*, uint32_t)
-{
-    return 0;
-}
+int E3_API::Message(const wchar_t*, ...) { return 0; }
+int E3_API::MessageEx(const e3_MSGINFO*, const wchar_t*, ...) { return 0; }
+int E3_API::MSGBOX(const wchar_t*, uint32_t) { return 0; }
 
 int E3_API::MSGBOX2(_GtkWidget* parent, const wchar_t* text, const wchar_t* caption, uint32_t type)
 {
     return e3MessageBox(parent, text, caption, type);
 }
 
-_GtkWidget* E3_API::SetWindow(_GtkWidget*)
-{
-    return nullptr;
-}
-_GtkWidget* E3_API::GetWindow()
-{
-    return nullptr;
-}
-float E3_API::GetDlgItemFloat(_GtkWidget*, int)
-{
-    return 0;
-}
-const wchar_t* E3_API::GetActiveFileW()
-{
-    return nullptr;
-}
-const char* E3_API::GetActiveFileA()
-{
-    return nullptr;
-}
-e3_SCENE* E3_API::GetActiveScene()
-{
-    return nullptr;
-}
-e3_PICTURE* E3_API::GetActivePicture()
-{
-    return nullptr;
-}
-bool E3_API::FileDialog(_GtkWidget*, wchar_t*, int, uint32_t)
-{
-    return false;
-}
-bool E3_API::FolderDialog(_GtkWidget*, wchar_t*, int, uint32_t)
-{
-    return false;
-}
-bool E3_API::ShowHelp(_GtkWidget*, const wchar_t*)
-{
-    return false;
-}
+_GtkWidget* E3_API::SetWindow(_GtkWidget*) { return nullptr; }
+_GtkWidget* E3_API::GetWindow() { return nullptr; }
+float E3_API::GetDlgItemFloat(_GtkWidget*, int) { return 0; }
+const wchar_t* E3_API::GetActiveFileW() { return nullptr; }
+const char* E3_API::GetActiveFileA() { return nullptr; }
+e3_SCENE* E3_API::GetActiveScene() { return nullptr; }
+e3_PICTURE* E3_API::GetActivePicture() { return nullptr; }
+bool E3_API::FileDialog(_GtkWidget*, wchar_t*, int, uint32_t) { return false; }
+bool E3_API::FolderDialog(_GtkWidget*, wchar_t*, int, uint32_t) { return false; }
+bool E3_API::ShowHelp(_GtkWidget*, const wchar_t*) { return false; }
 void E3_API::LTranslateDialog(int, _GtkWidget*) {}
-bool E3_API::ShowExportDialog(const e3_GUID*, e3_CONTEXT*)
-{
-    return false;
-}
-bool E3_API::ShowImportDialog(const e3_GUID*, e3_CONTEXT*)
-{
-    return false;
-}
-bool E3_API::e3SetWindowText(_GtkWidget*, const wchar_t*)
-{
-    return false;
-}
-int E3_API::e3GetWindowText(_GtkWidget*, wchar_t*, int)
-{
-    return 0;
-}
-int E3_API::e3GetDlgItemText(_GtkWidget*, int, wchar_t*, int)
-{
-    return 0;
-}
-bool E3_API::e3SetDlgItemText(_GtkWidget*, int, const wchar_t*)
-{
-    return false;
-}
-e3_IODIALOG* E3_API::CreateIODialog(_GtkWidget*, e3_CONTEXT*)
-{
-    return nullptr;
-}
-int E3_API::e3ComboBox_AddString(_GtkWidget*, const wchar_t*)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_GetString(_GtkWidget*, int, wchar_t*, int)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_GetCount(_GtkWidget*)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_GetSelected(_GtkWidget*)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_Select(_GtkWidget*, int)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_Find(_GtkWidget*, const wchar_t*)
-{
-    return 0;
-}
-int E3_API::e3ComboBox_FindExact(_GtkWidget*, const wchar_t*)
-{
-    return 0;
-}
-_GtkWidget* E3_API::CreateFolderWindow(_GtkWidget*, const wchar_t*)
-{
-    return nullptr;
-}
-bool E3_API::ActivateFolderWindow(_GtkWidget*)
-{
-    return false;
-}
-bool E3_API::DestroyFolderWindow(_GtkWidget*)
-{
-    return false;
-}
-bool E3_API::ShowConfigDialog(_GtkWidget*, const e3_GUID*)
-{
-    return false;
-}
-bool E3_API::LoadFile(const wchar_t*, uint32_t)
-{
-    return false;
-}
-e3_PICTURE* E3_API::GetThumbnail(const wchar_t*)
-{
-    return nullptr;
-}
-bool E3_API::SetThumbnail(const wchar_t*, e3_PICTURE*)
-{
-    return false;
-}
-bool E3_API::ObjectDialog(_GtkWidget*, e3_EXTENSION*, uint32_t)
-{
-    return false;
-}
-E3RESULT E3_API::ShowToolbar(const e3_GUID*, int, uint32_t)
-{
-    return E3_NOTIMPLEMENTED;
-}
-_GtkWidget* E3_API::GetActiveFolderWindow()
-{
-    return nullptr;
-}
-int E3_API::GetWendrakeBarMode()
-{
-    return 0;
-}
-int E3_API::SetWendrakeBarMode(int)
-{
-    return 0;
-}
-const wchar_t* E3_API::GetHistoryItem(int)
-{
-    return nullptr;
-}
-int E3_API::GetHistoryItemsCount()
-{
-    return 0;
-}
-void* E3_API::GetFavorites()
-{
-    return nullptr;
-}
-int E3_API::GetFavoritesCount()
-{
-    return 0;
-}
-void* E3_API::GetFavoritesSubItem(void*, int)
-{
-    return nullptr;
-}
-const wchar_t* E3_API::GetFavoriteItem(int)
-{
-    return nullptr;
-}
-_GtkWidget* E3_API::GetFolderWindow(int)
-{
-    return nullptr;
-}
-bool E3_API::SetStatusIcon(int, int)
-{
-    return false;
-}
-void* E3_API::GetCommands()
-{
-    return nullptr;
-}
-uint32_t E3_API::GetColorTheme()
-{
-    return 0;
-}
+bool E3_API::ShowExportDialog(const e3_GUID*, e3_CONTEXT*) { return false; }
+bool E3_API::ShowImportDialog(const e3_GUID*, e3_CONTEXT*) { return false; }
+bool E3_API::e3SetWindowText(_GtkWidget*, const wchar_t*) { return false; }
+int E3_API::e3GetWindowText(_GtkWidget*, wchar_t*, int) { return 0; }
+int E3_API::e3GetDlgItemText(_GtkWidget*, int, wchar_t*, int) { return 0; }
+bool E3_API::e3SetDlgItemText(_GtkWidget*, int, const wchar_t*) { return false; }
+e3_IODIALOG* E3_API::CreateIODialog(_GtkWidget*, e3_CONTEXT*) { return nullptr; }
+int E3_API::e3ComboBox_AddString(_GtkWidget*, const wchar_t*) { return 0; }
+int E3_API::e3ComboBox_GetString(_GtkWidget*, int, wchar_t*, int) { return 0; }
+int E3_API::e3ComboBox_GetCount(_GtkWidget*) { return 0; }
+int E3_API::e3ComboBox_GetSelected(_GtkWidget*) { return 0; }
+int E3_API::e3ComboBox_Select(_GtkWidget*, int) { return 0; }
+int E3_API::e3ComboBox_Find(_GtkWidget*, const wchar_t*) { return 0; }
+int E3_API::e3ComboBox_FindExact(_GtkWidget*, const wchar_t*) { return 0; }
+_GtkWidget* E3_API::CreateFolderWindow(_GtkWidget*, const wchar_t*) { return nullptr; }
+bool E3_API::ActivateFolderWindow(_GtkWidget*) { return false; }
+bool E3_API::DestroyFolderWindow(_GtkWidget*) { return false; }
+bool E3_API::ShowConfigDialog(_GtkWidget*, const e3_GUID*) { return false; }
+bool E3_API::LoadFile(const wchar_t*, uint32_t) { return false; }
+e3_PICTURE* E3_API::GetThumbnail(const wchar_t*) { return nullptr; }
+bool E3_API::SetThumbnail(const wchar_t*, e3_PICTURE*) { return false; }
+bool E3_API::ObjectDialog(_GtkWidget*, e3_EXTENSION*, uint32_t) { return false; }
+E3RESULT E3_API::ShowToolbar(const e3_GUID*, int, uint32_t) { return E3_NOTIMPLEMENTED; }
+_GtkWidget* E3_API::GetActiveFolderWindow() { return nullptr; }
+int E3_API::GetWendrakeBarMode() { return 0; }
+int E3_API::SetWendrakeBarMode(int) { return 0; }
+const wchar_t* E3_API::GetHistoryItem(int) { return nullptr; }
+int E3_API::GetHistoryItemsCount() { return 0; }
+void* E3_API::GetFavorites() { return nullptr; }
+int E3_API::GetFavoritesCount() { return 0; }
+void* E3_API::GetFavoritesSubItem(void*, int) { return nullptr; }
+const wchar_t* E3_API::GetFavoriteItem(int) { return nullptr; }
+_GtkWidget* E3_API::GetFolderWindow(int) { return nullptr; }
+bool E3_API::SetStatusIcon(int, int) { return false; }
+void* E3_API::GetCommands() { return nullptr; }
+uint32_t E3_API::GetColorTheme() { return 0; }
 
 void float_to_str(float value, wchar_t* buffer)
 {

@@ -1,7 +1,7 @@
-// What a desktop host would offer the engine: a store for settings, message boxes, threads. The host on
-// this platform is a document viewer that offers none of it, so these functions answer their neutral
-// values. A host that has more fills them in here; engine code and modules come through the service
-// object (E3CApi.h) and never see the difference.
+// What a desktop host would offer the engine: a store for settings, message boxes, threads. The
+// host on this platform is a document viewer that offers none of it, so these functions answer
+// their neutral values. A host that has more fills them in here; engine code and modules come
+// through the service object (E3CApi.h) and never see the difference.
 #pragma once
 
 #include "E3Types.h"
@@ -12,9 +12,9 @@
 struct _GtkWidget;
 struct e3_MSGINFO;
 
-// Where a setting is stored. Names are "folder\folder\value"; settings that belong to a GUID lie below
-// "Plugins\{GUID}\". With "(machine|user)" in front a name has a value for the whole machine, which
-// the user's own hides.
+// Where a setting is stored. Names are "folder\folder\value"; settings that belong to a GUID lie
+// below "Plugins\{GUID}\". With "(machine|user)" in front a name has a value for the whole machine,
+// which the user's own hides.
 struct SETTINGPATH {
     SETTINGPATH(const e3_GUID* root, const char* name);
 
@@ -59,4 +59,4 @@ inline uint32_t e3_GetCurrentThreadId() { return 0; }
 
 inline void* GetThumbNail(class e3_STREAM*, const e3_GUID*, int, int) { return nullptr; }
 inline bool IsFloatValid(_GtkWidget*, int, float, float, float, int) { return false; }
-void float_to_str(float value, wchar_t* buffer);   // as %f
+void float_to_str(float value, wchar_t* buffer); // as %f

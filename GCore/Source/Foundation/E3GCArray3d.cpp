@@ -40,10 +40,7 @@ e3_POINTSET<Point>::e3_POINTSET(e3_MEM* newArena) : arena(newArena ? newArena : 
         arena->AddRef();
 }
 
-template<class Point> e3_POINTSET<Point>::~e3_POINTSET()
-{
-    arena->Release();
-}
+template<class Point> e3_POINTSET<Point>::~e3_POINTSET() { arena->Release(); }
 
 template<class Point> bool e3_POINTSET<Point>::Grow()
 {
@@ -105,14 +102,8 @@ template<class Point> bool e3_POINTSET<Point>::EnableCompacting(bool on)
 template class e3_POINTSET<POINT3D>;
 template class e3_POINTSET<POINT2D>;
 
-e3_ARRAY3D* e3_ARRAY3D::Create(e3_MEM* arena)
-{
-    return new TPointData(arena);
-}
-e3_ARRAY2D* e3_ARRAY2D::Create(e3_MEM* arena)
-{
-    return new TPointData2D(arena);
-}
+e3_ARRAY3D* e3_ARRAY3D::Create(e3_MEM* arena) { return new TPointData(arena); }
+e3_ARRAY2D* e3_ARRAY2D::Create(e3_MEM* arena) { return new TPointData2D(arena); }
 
 bool TPointData::Set(e3_MESH* mesh)
 {
@@ -122,10 +113,7 @@ bool TPointData::Set(e3_MESH* mesh)
     return true;
 }
 
-bool TPointData2D::Set(e3_MESH* mesh)
-{
-    return SetEx(mesh, 0);
-}
+bool TPointData2D::Set(e3_MESH* mesh) { return SetEx(mesh, 0); }
 
 bool TPointData2D::SetEx(e3_MESH* mesh, uint16_t channel)
 {

@@ -11,7 +11,7 @@
 class e3_MESH;
 
 // The points in the order of their indices.
-template <class Point> struct e3_POINTNODE {
+template<class Point> struct e3_POINTNODE {
     Point point;
     e3_POINTNODE* next;
     uint32_t index;
@@ -21,12 +21,12 @@ using e3_POINTNODE2D = e3_POINTNODE<POINT2D>;
 
 // The set behind both classes below. Nodes live in the arena and are found through a hash table of
 // their own.
-template <class Point> class e3_POINTSET
+template<class Point> class e3_POINTSET
 {
 public:
     using NODE = e3_POINTNODE<Point>;
 
-    explicit e3_POINTSET(e3_MEM* arena);   // adds a reference; null: one of its own
+    explicit e3_POINTSET(e3_MEM* arena); // adds a reference; null: one of its own
     ~e3_POINTSET();
     e3_POINTSET(const e3_POINTSET&) = delete;
     e3_POINTSET& operator=(const e3_POINTSET&) = delete;
@@ -44,8 +44,8 @@ private:
     e3_MEM* arena;
     bool compacting = true;
     NODE* last = nullptr;
-    std::unique_ptr<NODE*[]> slots;        // the nodes by their hash; at most half full
-    size_t slotCount = 0;                  // a power of two
+    std::unique_ptr<NODE*[]> slots; // the nodes by their hash; at most half full
+    size_t slotCount = 0;           // a power of two
 };
 
 class e3_ARRAY3D : public e3_interface
@@ -57,8 +57,8 @@ public:
     // The node that holds the point; null, and nothing changed, when memory runs out.
     virtual e3_POINTNODE3D* Add(const POINT3D* point, uint32_t& index) = 0;
     virtual uint32_t GetCount() = 0;
-    virtual bool Set(e3_MESH* mesh) = 0;             // as the mesh's points
-    virtual bool EnableCompacting(bool on) = 0;      // only while empty; the previous setting
+    virtual bool Set(e3_MESH* mesh) = 0;        // as the mesh's points
+    virtual bool EnableCompacting(bool on) = 0; // only while empty; the previous setting
 };
 
 class e3_ARRAY2D : public e3_interface
@@ -69,7 +69,7 @@ public:
     virtual e3_POINTNODE2D* GetRoot() = 0;
     virtual e3_POINTNODE2D* Add(const POINT2D* point, uint32_t& index) = 0;
     virtual uint32_t GetCount() = 0;
-    virtual bool Set(e3_MESH* mesh) = 0;             // as the texture points of channel 0
+    virtual bool Set(e3_MESH* mesh) = 0; // as the texture points of channel 0
     virtual bool EnableCompacting(bool on) = 0;
     virtual bool SetEx(e3_MESH* mesh, uint16_t channel) = 0;
 };

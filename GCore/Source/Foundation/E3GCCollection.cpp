@@ -44,10 +44,7 @@ e3_COLLECTION::~e3_COLLECTION()
     delete[] items;
 }
 
-void e3_COLLECTION::DeleteThis()
-{
-    delete this;
-}
+void e3_COLLECTION::DeleteThis() { delete this; }
 
 void* e3_COLLECTION::At(int index)
 {
@@ -117,10 +114,7 @@ bool e3_COLLECTION::DeleteItem(void* item)
     return index >= 0 && AtDelete(index);
 }
 
-void e3_COLLECTION::DeleteAll()
-{
-    count = 0;
-}
+void e3_COLLECTION::DeleteAll() { count = 0; }
 
 int e3_COLLECTION::IndexOf(void* item)
 {
@@ -128,10 +122,7 @@ int e3_COLLECTION::IndexOf(void* item)
     return found == items + count ? -1 : static_cast<int>(found - items);
 }
 
-int e3_COLLECTION::Insert(void* item)
-{
-    return AtInsert(count, item) ? count - 1 : -1;
-}
+int e3_COLLECTION::Insert(void* item) { return AtInsert(count, item) ? count - 1 : -1; }
 
 void e3_COLLECTION::Swap(int a, int b)
 {
@@ -139,10 +130,7 @@ void e3_COLLECTION::Swap(int a, int b)
         std::swap(items[a], items[b]);
 }
 
-bool e3_COLLECTION::IsIndexValid(int index)
-{
-    return index >= 0 && index < count;
-}
+bool e3_COLLECTION::IsIndexValid(int index) { return index >= 0 && index < count; }
 
 void e3_COLLECTION::FreeAll()
 {
@@ -205,7 +193,4 @@ bool e3_SORTEDCOLLECTION::Search(void* key, int& position)
     return position < count && compare(items[position], key, parameter) == 0;
 }
 
-bool e3_SORTEDCOLLECTION::EnableDuplicates(bool on)
-{
-    return std::exchange(duplicates, on);
-}
+bool e3_SORTEDCOLLECTION::EnableDuplicates(bool on) { return std::exchange(duplicates, on); }

@@ -16,13 +16,13 @@ public:
     // An index out of range is reported; the answers are then null or false.
     virtual void* At(int index);
     virtual bool AtDelete(int index);
-    virtual bool AtFree(int index);                // also frees the item; never reports
-    virtual bool AtInsert(int index, void* item);  // index may be count
+    virtual bool AtFree(int index);               // also frees the item; never reports
+    virtual bool AtInsert(int index, void* item); // index may be count
     virtual bool AtPut(int index, void* item);
     virtual bool DeleteItem(void* item);
-    virtual void DeleteAll();                      // frees no item
-    virtual int IndexOf(void* item);               // -1 when absent
-    virtual int Insert(void* item);                // at the end; the new index, or -1
+    virtual void DeleteAll();        // frees no item
+    virtual int IndexOf(void* item); // -1 when absent
+    virtual int Insert(void* item);  // at the end; the new index, or -1
     virtual void Swap(int a, int b);
     virtual bool IsIndexValid(int index);
     virtual void FreeAll();
@@ -55,14 +55,14 @@ public:
     static e3_SORTEDCOLLECTION* Create(COMPARE compare, int limit, int delta);
 
     int IndexOf(void* key) override;
-    int Insert(void* item) override;               // -1 for an equal item, unless duplicates are on
+    int Insert(void* item) override; // -1 for an equal item, unless duplicates are on
 
     // The first equal item, or where the key would go.
     virtual bool Search(void* key, int& position);
-    virtual bool EnableDuplicates(bool on);        // answers the previous setting
+    virtual bool EnableDuplicates(bool on); // answers the previous setting
 
     COMPARE compare;
-    e3_WORD parameter = 0;                         // the third argument of every compare
+    e3_WORD parameter = 0; // the third argument of every compare
 
 protected:
     explicit e3_SORTEDCOLLECTION(COMPARE compare);

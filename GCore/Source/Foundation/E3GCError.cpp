@@ -43,10 +43,7 @@ int _e3Error(const char* text)
     return 0;
 }
 
-int _e3Error(const wchar_t* text)
-{
-    return _e3Error(e3Narrow(text).c_str());
-}
+int _e3Error(const wchar_t* text) { return _e3Error(e3Narrow(text).c_str()); }
 
 int e3Error(const char* format, ...)
 {

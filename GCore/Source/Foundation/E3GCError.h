@@ -5,11 +5,11 @@
 
 using E3ERRORSINK = void (*)(const char* text);
 
-E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink);   // null: the usual one; answers the previous one
+E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink); // null: the usual one; answers the previous one
 
 // A report that comes while another one is being shown is dropped. All answer 0.
 int e3Error(const char* format, ...) __attribute__((format(printf, 1, 2)));
-int e3Error(const wchar_t* format, ...);        // %s takes wide text
+int e3Error(const wchar_t* format, ...); // %s takes wide text
 int _e3Error(const char* text);
 int _e3Error(const wchar_t* text);
 

@@ -24,10 +24,7 @@ int FirstIndex(const FTINFO& query)
     return index < 0 ? -1 : index + 1;
 }
 
-FILETYPE* TypeAt(int index)
-{
-    return static_cast<FILETYPE*>(api->fileTypes->items[index]);
-}
+FILETYPE* TypeAt(int index) { return static_cast<FILETYPE*>(api->fileTypes->items[index]); }
 
 } // namespace
 
@@ -166,10 +163,7 @@ detTYPE::detTYPE(e3_STREAM* file) : fileSize(file->GetSize()), stream(file)
     stream->Read(head, headSize);
 }
 
-detTYPE::~detTYPE()
-{
-    stream->Seek(0, e3_SEEK_START);
-}
+detTYPE::~detTYPE() { stream->Seek(0, e3_SEEK_START); }
 
 uint8_t detTYPE::Get(int position)
 {

@@ -16,17 +16,17 @@ class e3_STREAM;
 struct FILETYPE;
 
 enum FTINFO_FLAG : uint32_t {
-    FTINFO_READCONTENT = 0x80000000,      // a file given by its name is opened
-    FTINFO_TRYNAME = 0x40000000,          // without a hint, the stream's file name gives one
+    FTINFO_READCONTENT = 0x80000000, // a file given by its name is opened
+    FTINFO_TRYNAME = 0x40000000,     // without a hint, the stream's file name gives one
     FTINFO_ALLOWFOLDERS = 0x20000000,
-    FTINFO_CHECKCAPABILITY = 0x10000000,  // together: only formats that can be read or written
+    FTINFO_CHECKCAPABILITY = 0x10000000, // together: only formats that can be read or written
     FTINFO_READORWRITE = 0x08000000,
 };
 
 // What to look for; no record means any format that can be read or written.
 struct FTINFO {
-    uint32_t kind = 0;                    // E3_FORMAT_KIND; 0: any
-    FILETYPE* after = nullptr;            // goes on behind this one
+    uint32_t kind = 0;         // E3_FORMAT_KIND; 0: any
+    FILETYPE* after = nullptr; // goes on behind this one
     FILETYPE* hint = nullptr;
     uint32_t flags = 0;
 
@@ -46,12 +46,12 @@ bool SplitNameEx(const wchar_t* path, const wchar_t** name, const wchar_t** exte
 // One file under test, with its first bytes at hand for the rules of all formats.
 struct detTYPE {
     explicit detTYPE(e3_STREAM* stream);
-    ~detTYPE();                           // leaves the stream at its start
+    ~detTYPE(); // leaves the stream at its start
 
-    int Analyze(const char* rules);       // 1 signature, -1 antisignature, 0 none
+    int Analyze(const char* rules); // 1 signature, -1 antisignature, 0 none
 
 private:
-    bool GetID();                         // the next token; false at the end
+    bool GetID(); // the next token; false at the end
     bool checksignature();
     uint8_t Get(int position);
 
@@ -68,7 +68,7 @@ enum SPECCHAR : int {
     SPECCHAR_END = -1,
     SPECCHAR_WORD = 0,
     SPECCHAR_BLANK = 1,
-    SPECCHAR_TOKEN = 2,                   // a token by itself, like the next
+    SPECCHAR_TOKEN = 2, // a token by itself, like the next
     SPECCHAR_RULE = 3,
 };
 SPECCHAR SpecChar(char character);

@@ -110,20 +110,14 @@ E3_FILESTREAM::~E3_FILESTREAM()
         e3DeleteFile(name.GetBuffer());
 }
 
-void E3_FILESTREAM::DeleteThis()
-{
-    delete this;
-}
+void E3_FILESTREAM::DeleteThis() { delete this; }
 
 bool E3_FILESTREAM::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "E3_FILESTREAM") || e3_STREAM::IsTypeOf(className);
 }
 
-bool E3_FILESTREAM::_OPENFILE()
-{
-    return true;
-}
+bool E3_FILESTREAM::_OPENFILE() { return true; }
 
 void E3_FILESTREAM::_CLOSEFILE()
 {
@@ -135,10 +129,7 @@ void E3_FILESTREAM::_CLOSEFILE()
     window.clear();
 }
 
-const wchar_t* E3_FILESTREAM::_GetFileName()
-{
-    return name.GetBuffer();
-}
+const wchar_t* E3_FILESTREAM::_GetFileName() { return name.GetBuffer(); }
 
 void E3_FILESTREAM::Error(const char* text)
 {
@@ -262,10 +253,7 @@ int E3_FILESTREAM::Seek(int offset, seek_modes seekMode)
     return position = static_cast<int>(place);
 }
 
-int E3_FILESTREAM::GetPos()
-{
-    return position;
-}
+int E3_FILESTREAM::GetPos() { return position; }
 
 int E3_FILESTREAM::GetSize()
 {

@@ -7,14 +7,14 @@
 class E3_MEMSTREAM : public e3_STREAM
 {
 public:
-    explicit E3_MEMSTREAM(void* memoryHandle);   // works on the caller's block, and may grow it
-    explicit E3_MEMSTREAM(bool own);             // a new block; not own: GetHANDLE's taker frees it
-    E3_MEMSTREAM(void* memory, int size);        // over the caller's bytes
-    E3_MEMSTREAM(const char* text, bool own);    // a copy of the text with its terminator
+    explicit E3_MEMSTREAM(void* memoryHandle); // works on the caller's block, and may grow it
+    explicit E3_MEMSTREAM(bool own);           // a new block; not own: GetHANDLE's taker frees it
+    E3_MEMSTREAM(void* memory, int size);      // over the caller's bytes
+    E3_MEMSTREAM(const char* text, bool own);  // a copy of the text with its terminator
 
     void DeleteThis() override;
     bool IsTypeOf(const char* name) override;
-    int Seek(int offset, seek_modes mode) override;   // -1 beyond the end, and nothing moves
+    int Seek(int offset, seek_modes mode) override; // -1 beyond the end, and nothing moves
     int GetPos() override;
     int GetSize() override;
     bool Truncate() override;
@@ -32,7 +32,7 @@ protected:
 private:
     bool Resize(int bytes);
 
-    void* handle = nullptr;                      // null: over the caller's bytes, which can't grow
+    void* handle = nullptr; // null: over the caller's bytes, which can't grow
     unsigned char* data = nullptr;
     int size = 0;
     int position = 0;
@@ -45,21 +45,21 @@ private:
 class E3_FILESTREAM : public e3_STREAM
 {
 public:
-    E3_FILESTREAM(const wchar_t* name, int mode);   // E3_STREAM_MODE
+    E3_FILESTREAM(const wchar_t* name, int mode); // E3_STREAM_MODE
 
     void DeleteThis() override;
     bool IsTypeOf(const char* name) override;
     int Seek(int offset, seek_modes mode) override;
     int GetPos() override;
-    int GetSize() override;                      // -1 for a file that int can't measure
+    int GetSize() override; // -1 for a file that int can't measure
     bool Truncate() override;
-    int Flush() override;                        // 0; the status tells whether all writes worked
+    int Flush() override; // 0; the status tells whether all writes worked
     int Read(void* buffer, int count) override;
     int Write(const void* buffer, int count) override;
     void _CLOSEFILE() override;
     const wchar_t* _GetFileName() override;
     void Error(const char* text) override;
-    E3RESULT GetFileTime(long& time) override;   // seconds
+    E3RESULT GetFileTime(long& time) override; // seconds
     virtual bool _OPENFILE();
 
     bool deleteOnClose = false;
@@ -78,7 +78,7 @@ private:
     int position = 0;
     int windowStart = 0;
     std::vector<unsigned char> window;
-    bool changed = false;                        // the window holds what the disk doesn't
-    bool lost = false;                           // some of it will never be on the disk
-    int progress = 0;                            // bytes read since the last report
+    bool changed = false; // the window holds what the disk doesn't
+    bool lost = false;    // some of it will never be on the disk
+    int progress = 0;     // bytes read since the last report
 };

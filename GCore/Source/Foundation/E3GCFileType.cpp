@@ -44,10 +44,7 @@ template<class Test> FILETYPE* FindType(Test test)
     return nullptr;
 }
 
-const wchar_t* Text(const e3_STRING& text)
-{
-    return text.GetBuffer() ? text.GetBuffer() : L"";
-}
+const wchar_t* Text(const e3_STRING& text) { return text.GetBuffer() ? text.GetBuffer() : L""; }
 
 } // namespace
 
@@ -134,10 +131,7 @@ void FILETYPE::BuildExt()
 
 // --- The registry
 
-bool FILETYPE::IsEnabled() const
-{
-    return enabled && (!plugin || plugin->enabled);
-}
+bool FILETYPE::IsEnabled() const { return enabled && (!plugin || plugin->enabled); }
 
 FILETYPE* GetFileINFO(const e3_GUID* guid, uint32_t mask)
 {
@@ -248,10 +242,7 @@ bool e3_GAPI::SortFileTypes()
 
 // --- Calls of the format's function
 
-bool FILETYPE::Load()
-{
-    return IsEnabled() && plugin && plugin->Load();
-}
+bool FILETYPE::Load() { return IsEnabled() && plugin && plugin->Load(); }
 
 e3_WORD FILETYPE::Call(e3_WORD operation, const void* p1, e3_WORD p2, const void* context)
 {
@@ -360,10 +351,7 @@ void FILETYPE::ResolveIcon()
                                          : ICON_NONE;
 }
 
-int GetFileIcon(const FILETYPE* type)
-{
-    return type ? type->icon : 0;
-}
+int GetFileIcon(const FILETYPE* type) { return type ? type->icon : 0; }
 
 int GetFileIcon(const e3_GUID& guid)
 {
@@ -371,14 +359,8 @@ int GetFileIcon(const e3_GUID& guid)
         FindType([&](const FILETYPE& type) { return type.IsEnabled() && type.e3_type == guid; }));
 }
 
-bool e3_GAPI::RegisterICON(void*, const wchar_t*, const e3_GUID*)
-{
-    return false;
-}
-bool e3_GAPI::RegisterICON(void*, int, const e3_GUID*)
-{
-    return false;
-}
+bool e3_GAPI::RegisterICON(void*, const wchar_t*, const e3_GUID*) { return false; }
+bool e3_GAPI::RegisterICON(void*, int, const e3_GUID*) { return false; }
 
 void* e3_GAPI::GetImageList(int size)
 {

@@ -298,10 +298,7 @@ int ReadStr(e3_STREAM* stream, char* buffer, int max)
     return text.length;
 }
 
-const char* SkipSpaces(const char* text)
-{
-    return text + strspn(text, " \t");
-}
+const char* SkipSpaces(const char* text) { return text + strspn(text, " \t"); }
 
 bool ParseLine(char* line, char* value)
 {

@@ -1,20 +1,22 @@
 // Triangulation of flat polygons, and the overlap of triangles and boxes. The service object offers
-// both (E3CApi.h: Triangulate2d, Triangulate, TriBoxOverlap); the tesselator behind them is a module.
+// both (E3CApi.h: Triangulate2d, Triangulate, TriBoxOverlap); the tesselator behind them is a
+// module.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
 #include "Math/E3GCPoint.h"
 
-// The triangles of one call form a list. They belong to who made them, and last until the next call.
+// The triangles of one call form a list. They belong to who made them, and last until the next
+// call.
 struct e3_TRIANGLE {
     uint32_t vertices[3] = {};
     e3_TRIANGLE* next = nullptr;
-    uint8_t edges = 0;       // bit k: the edge from vertex k to the next one lies on the outline
+    uint8_t edges = 0; // bit k: the edge from vertex k to the next one lies on the outline
 };
 
 enum E3_TRIANGULATE : uint32_t {
-    E3_TRIANGULATE_POSITIONS = 0x1,      // vertices are places in the index array, not points
-    E3_TRIANGULATE_NOFALLBACK = 0x100,   // give up on polygons without a plane
+    E3_TRIANGULATE_POSITIONS = 0x1,    // vertices are places in the index array, not points
+    E3_TRIANGULATE_NOFALLBACK = 0x100, // give up on polygons without a plane
 };
 
 // The class name is "polygon_tesselator". It may add no points: vertices are places in the array.

@@ -28,10 +28,7 @@ bool e3_GUID::FromStr(const char* text)
     return read == 10;
 }
 
-bool e3_GUID::FromStr(const wchar_t* text)
-{
-    return FromStr(e3Narrow(text).c_str());
-}
+bool e3_GUID::FromStr(const wchar_t* text) { return FromStr(e3Narrow(text).c_str()); }
 
 bool e3_GUID::Save(e3_STREAM* stream, uint16_t id) const
 {

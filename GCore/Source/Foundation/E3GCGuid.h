@@ -13,7 +13,7 @@ struct e3_GUID {
     uint8_t last[8] = {};
 
     constexpr bool operator==(const e3_GUID&) const = default;
-    constexpr bool Compare(const e3_GUID& other) const { return *this == other; }   // true: equal
+    constexpr bool Compare(const e3_GUID& other) const { return *this == other; } // true: equal
     constexpr bool IsNull() const { return *this == e3_GUID(); }
     constexpr void SetNull() { *this = e3_GUID(); }
 
@@ -23,12 +23,12 @@ struct e3_GUID {
     bool FromStr(const char* text);
     bool FromStr(const wchar_t* text);
 
-    bool Save(e3_STREAM* stream, uint16_t id) const;   // in a chunk of its own when id is not 0
+    bool Save(e3_STREAM* stream, uint16_t id) const; // in a chunk of its own when id is not 0
     bool Load(e3_STREAM* stream);
 };
 
 // File formats.
-constexpr e3_GUID IID_FT_NULL{};   // no format
+constexpr e3_GUID IID_FT_NULL{}; // no format
 constexpr e3_GUID IID_FT_FOLDER{
     0xDEAD0C68, 0xB309, 0x478B, {0x94, 0xB9, 0xB9, 0x24, 0x02, 0x54, 0x3D, 0x3A}};
 constexpr e3_GUID IID_FT_BMP{

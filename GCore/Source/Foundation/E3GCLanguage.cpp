@@ -66,15 +66,9 @@ bool IsSafeFormat(int id, const wchar_t* text)
     return false;
 }
 
-bool IsBlank(wchar_t c)
-{
-    return c == ' ' || c == '\t';
-}
+bool IsBlank(wchar_t c) { return c == ' ' || c == '\t'; }
 
-bool IsDigit(wchar_t c)
-{
-    return c >= '0' && c <= '9';
-}
+bool IsDigit(wchar_t c) { return c >= '0' && c <= '9'; }
 
 // The text with the application's name in place of $APP_NAME$. Files that aren't UTF-16 and
 // have such a token lose every other $.
@@ -203,20 +197,14 @@ void DoneLang(e3_LANG* lang)
     delete lang;
 }
 
-const wchar_t* Lstr(int id)
-{
-    return LstrEx(id, g_lang_notfound);
-}
+const wchar_t* Lstr(int id) { return LstrEx(id, g_lang_notfound); }
 
 const wchar_t* LstrEx(int id, const wchar_t* missing)
 {
     return g_active_language ? g_active_language->Get(id, missing) : missing;
 }
 
-const wchar_t* _Lstr(int id, e3_LANG* lang)
-{
-    return _LstrEx(id, lang, g_lang_notfound);
-}
+const wchar_t* _Lstr(int id, e3_LANG* lang) { return _LstrEx(id, lang, g_lang_notfound); }
 
 const wchar_t* _LstrEx(int id, e3_LANG* lang, const wchar_t* missing)
 {

@@ -14,10 +14,7 @@ constexpr uint32_t FIRSTBLOCK = 65400;
 constexpr int GROWTH = 65536;
 constexpr int MAXSIZE = std::numeric_limits<int>::max();
 
-bool IsBreak(unsigned char c)
-{
-    return c == '\r' || c == '\n';
-}
+bool IsBreak(unsigned char c) { return c == '\r' || c == '\n'; }
 
 } // namespace
 
@@ -57,10 +54,7 @@ E3_MEMSTREAM::~E3_MEMSTREAM()
         e3_MEM_Free(handle);
 }
 
-void E3_MEMSTREAM::DeleteThis()
-{
-    delete this;
-}
+void E3_MEMSTREAM::DeleteThis() { delete this; }
 
 bool E3_MEMSTREAM::IsTypeOf(const char* name)
 {
@@ -77,30 +71,15 @@ int E3_MEMSTREAM::Seek(int offset, seek_modes mode)
     return position = static_cast<int>(place);
 }
 
-int E3_MEMSTREAM::GetPos()
-{
-    return position;
-}
+int E3_MEMSTREAM::GetPos() { return position; }
 
-int E3_MEMSTREAM::GetSize()
-{
-    return size;
-}
+int E3_MEMSTREAM::GetSize() { return size; }
 
-int E3_MEMSTREAM::Flush()
-{
-    return 1;
-}
+int E3_MEMSTREAM::Flush() { return 1; }
 
-void* E3_MEMSTREAM::GetHANDLE()
-{
-    return handle;
-}
+void* E3_MEMSTREAM::GetHANDLE() { return handle; }
 
-void* E3_MEMSTREAM::GetMemoryBase()
-{
-    return data;
-}
+void* E3_MEMSTREAM::GetMemoryBase() { return data; }
 
 bool E3_MEMSTREAM::Resize(int bytes)
 {
@@ -187,7 +166,4 @@ int E3_MEMSTREAM::ReadLn(char* buffer, int max)
     return length;
 }
 
-void E3_MEMSTREAM::Error(const char* text)
-{
-    e3Error(L"MEMORY Stream error:\nCode\t%hs", text);
-}
+void E3_MEMSTREAM::Error(const char* text) { e3Error(L"MEMORY Stream error:\nCode\t%hs", text); }

@@ -44,15 +44,9 @@ bool e3_MEM_Free(void* handle)
     return true;
 }
 
-void* e3_MEM_Lock(void* handle)
-{
-    return handle;
-}
+void* e3_MEM_Lock(void* handle) { return handle; }
 
-bool e3_MEM_Unlock(void* handle)
-{
-    return handle;
-}
+bool e3_MEM_Unlock(void* handle) { return handle; }
 
 void* e3_MEM_Resize(void* handle, uint32_t bytes)
 {
@@ -72,20 +66,14 @@ uint32_t e3_MEM_Size(void* handle)
     return found == Sizes().end() ? 0 : found->second;
 }
 
-e3_MEM* e3_MEM::Create()
-{
-    return new (std::nothrow) TMemoryManager(false, 65000);
-}
+e3_MEM* e3_MEM::Create() { return new (std::nothrow) TMemoryManager(false, 65000); }
 
 TMemoryManager::TMemoryManager(bool zeroBlocks, uint32_t blockSize)
     : zeroBlocks(zeroBlocks), capacity(blockSize - BLOCKHEADER)
 {
 }
 
-void TMemoryManager::DeleteThis()
-{
-    delete this;
-}
+void TMemoryManager::DeleteThis() { delete this; }
 
 // A piece that is too large for a usual block gets one of its own, and the rest of the last usual
 // block stays in use.
@@ -158,15 +146,9 @@ void TMemoryManager::ClearAll()
         memset(block.data.get(), 0, block.size);
 }
 
-void E3_HEAP::DeleteThis()
-{
-    delete this;
-}
+void E3_HEAP::DeleteThis() { delete this; }
 
-void* E3_HEAP::Alloc(int bytes)
-{
-    return bytes < 0 ? nullptr : malloc(bytes);
-}
+void* E3_HEAP::Alloc(int bytes) { return bytes < 0 ? nullptr : malloc(bytes); }
 
 void* E3_HEAP::ReAlloc(void* block, int bytes)
 {
@@ -179,7 +161,4 @@ bool E3_HEAP::Free(void* block)
     return true;
 }
 
-int E3_HEAP::GetSize(void*)
-{
-    return -1;
-}
+int E3_HEAP::GetSize(void*) { return -1; }

@@ -12,20 +12,20 @@ void* e3_MEM_Alloc(uint32_t bytes, bool zero);
 bool e3_MEM_Free(void* handle);
 void* e3_MEM_Lock(void* handle);
 bool e3_MEM_Unlock(void* handle);
-void* e3_MEM_Resize(void* handle, uint32_t bytes);   // null leaves the old block as it was
-uint32_t e3_MEM_Size(void* handle);                  // 0 for an unknown one
+void* e3_MEM_Resize(void* handle, uint32_t bytes); // null leaves the old block as it was
+uint32_t e3_MEM_Size(void* handle);                // 0 for an unknown one
 
 // An arena. Pieces are aligned to 16 bytes.
 class e3_MEM : public e3_interface
 {
 public:
-    static e3_MEM* Create();   // blocks of 65000 bytes
+    static e3_MEM* Create(); // blocks of 65000 bytes
 
-    virtual void* GetMem(uint32_t bytes) = 0;        // null for 0 bytes
-    virtual void* GetMemZ(uint32_t bytes) = 0;       // zeroed
-    virtual wchar_t* NewStrW(const wchar_t* text) = 0;   // null for a null or empty text
+    virtual void* GetMem(uint32_t bytes) = 0;          // null for 0 bytes
+    virtual void* GetMemZ(uint32_t bytes) = 0;         // zeroed
+    virtual wchar_t* NewStrW(const wchar_t* text) = 0; // null for a null or empty text
     virtual char* NewStrA(const char* text) = 0;
-    virtual void ReleaseMem() = 0;                   // all pieces at once
+    virtual void ReleaseMem() = 0; // all pieces at once
 };
 
 class TMemoryManager : public e3_MEM
@@ -40,8 +40,8 @@ public:
     char* NewStrA(const char* text) override;
     void ReleaseMem() override;
 
-    uint32_t GetPos() const { return used; }         // bytes asked for since the last ReleaseMem
-    void ClearAll();                                 // zeroes every block
+    uint32_t GetPos() const { return used; } // bytes asked for since the last ReleaseMem
+    void ClearAll();                         // zeroes every block
 
 private:
     struct BLOCK {
@@ -50,9 +50,9 @@ private:
     };
 
     const bool zeroBlocks;
-    const uint32_t capacity;                         // of a usual block
+    const uint32_t capacity; // of a usual block
     std::vector<BLOCK> blocks;
-    unsigned char* next = nullptr;                   // the free bytes of the last usual block
+    unsigned char* next = nullptr; // the free bytes of the last usual block
     uint32_t left = 0;
     uint32_t used = 0;
 };
@@ -65,7 +65,7 @@ public:
     virtual void* Alloc(int bytes);
     virtual void* ReAlloc(void* block, int bytes);
     virtual bool Free(void* block);
-    virtual int GetSize(void* block);                // not known: -1
+    virtual int GetSize(void* block); // not known: -1
 };
 
 // Marks what only one thread at a time may do. The engine runs on the host's thread, so these do
@@ -79,11 +79,11 @@ public:
 
 namespace TeruGCore
 {
-inline CCritSec lockTesselate;   // around the tesselation of polygons
+inline CCritSec lockTesselate; // around the tesselation of polygons
 inline CCritSec lockBase;
 inline CCritSec lockTMP;
 inline CCritSec lockQUEUE;
-}
+} // namespace TeruGCore
 using TeruGCore::lockBase;
 using TeruGCore::lockQUEUE;
 using TeruGCore::lockTesselate;

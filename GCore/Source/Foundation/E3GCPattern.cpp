@@ -8,10 +8,7 @@
 namespace
 {
 
-bool SameLetter(wchar_t a, wchar_t b)
-{
-    return towupper(a) == towupper(b);
-}
+bool SameLetter(wchar_t a, wchar_t b) { return towupper(a) == towupper(b); }
 
 // The set that opens at p: whether it holds the character; moves p past its end.
 bool InSet(const wchar_t*& p, wchar_t character)

@@ -78,10 +78,7 @@ bool e3_FILEITERATOR::GetNext()
     return false;
 }
 
-const wchar_t* e3_FILEITERATOR::GetFileName()
-{
-    return listing ? listing->name.c_str() : nullptr;
-}
+const wchar_t* e3_FILEITERATOR::GetFileName() { return listing ? listing->name.c_str() : nullptr; }
 
 bool e3_FILEITERATOR::GetFullFileName(wchar_t* buffer)
 {
@@ -112,10 +109,7 @@ int e3_FILEITERATOR::GetFileSize()
         std::min<off_t>(listing->status.st_size, std::numeric_limits<int>::max()));
 }
 
-bool e3_FILEITERATOR::IsReadOnly()
-{
-    return false;
-}
+bool e3_FILEITERATOR::IsReadOnly() { return false; }
 
 bool ExtractExtension(const char* name, char* extension)
 {
@@ -300,66 +294,36 @@ bool e3IsFileExist(const wchar_t* name)
     return file && !fclose(file);
 }
 
-bool e3IsFolderExist(const wchar_t*)
-{
-    return true;
-}
+bool e3IsFolderExist(const wchar_t*) { return true; }
 
-bool e3DeleteFile(const wchar_t* name)
-{
-    return name && !remove(e3Narrow(name).c_str());
-}
+bool e3DeleteFile(const wchar_t* name) { return name && !remove(e3Narrow(name).c_str()); }
 
-bool e3GetTempFileName(const wchar_t*, const wchar_t*, int, wchar_t*)
-{
-    return false;
-}
+bool e3GetTempFileName(const wchar_t*, const wchar_t*, int, wchar_t*) { return false; }
 
-bool e3GetTempPath(int, wchar_t*)
-{
-    return false;
-}
+bool e3GetTempPath(int, wchar_t*) { return false; }
 
-bool e3GetFileTime(const wchar_t*, long&)
-{
-    return false;
-}
+bool e3GetFileTime(const wchar_t*, long&) { return false; }
 
-bool e3GetShortPathName(const wchar_t*, char*, int)
-{
-    return false;
-}
+bool e3GetShortPathName(const wchar_t*, char*, int) { return false; }
 
-bool IsFolder(const wchar_t*)
-{
-    return false;
-}
+bool IsFolder(const wchar_t*) { return false; }
 
 void e3_GetSystemTimeAsFileTime(long*) {}
 
 void e3FormatTime(const long&, wchar_t*) {}
 
-int e3InvalidateRect(_GtkWidget*, const tagRECT*, int)
-{
-    return 0;
-}
+int e3InvalidateRect(_GtkWidget*, const tagRECT*, int) { return 0; }
 
 void* e3_LoadLibrary(const wchar_t* name, bool)
 {
     return name ? dlopen(e3Narrow(name).c_str(), RTLD_NOW) : nullptr;
 }
 
-bool e3_FreeLibrary(void* module)
-{
-    return module && !dlclose(module);
-}
+bool e3_FreeLibrary(void* module) { return module && !dlclose(module); }
 
 void* e3_GetProcAddress(void* module, const char* name)
 {
     return module && name ? dlsym(module, name) : nullptr;
 }
 
-uint32_t e3GetTickCount()
-{
-    return static_cast<uint32_t>(time(nullptr));
-}
+uint32_t e3GetTickCount() { return static_cast<uint32_t>(time(nullptr)); }

@@ -21,16 +21,16 @@ public:
     ~e3_FILEITERATOR();
 
     bool GetNext();
-    const wchar_t* GetFileName();             // empty before the first; null without a folder
-    bool GetFullFileName(wchar_t* buffer);    // false when the name doesn't fit
+    const wchar_t* GetFileName();          // empty before the first; null without a folder
+    bool GetFullFileName(wchar_t* buffer); // false when the name doesn't fit
     bool IsFolder();
-    bool GetFileTime(long& time);             // seconds
+    bool GetFileTime(long& time); // seconds
     int GetFileSize();
     bool IsReadOnly();
 
 private:
     struct LISTING;
-    std::unique_ptr<LISTING> listing;         // null: the folder can't be read
+    std::unique_ptr<LISTING> listing; // null: the folder can't be read
 };
 
 // --- Parts of a name. These look for the last separator ("\" counts too) or dot after the first
@@ -39,13 +39,13 @@ bool ExtractExtension(const char* name, char* extension);
 bool ExtractFileName(const char* path, char* name);
 bool ExtractFileName(const wchar_t* path, wchar_t* name);
 bool FileMaskTest(const char* name, const char* mask);
-int RemoveFileName(char* path);               // keeps the separator, and answers where it is
+int RemoveFileName(char* path); // keeps the separator, and answers where it is
 int RemoveFileName(wchar_t* path);
 
 // These know only "/".
 bool e3GetPathFromFile(const wchar_t* path, wchar_t* folder);
 bool e3GetPathFromFile(const char* path, char* folder);
-void AddSlash(wchar_t* path);                 // unless it is there or the path is empty
+void AddSlash(wchar_t* path); // unless it is there or the path is empty
 void AddSlashA(char* path);
 
 enum : int {
@@ -66,9 +66,9 @@ bool e3GetRelativePath(const wchar_t* base, const wchar_t* name, wchar_t* out);
 bool GetFolder(const wchar_t* name, wchar_t* out);
 
 // --- Files
-bool e3CopyFile(const wchar_t* source, const wchar_t* target);   // true when every byte arrived
-bool e3IsFileExist(const wchar_t* name);      // and can be read
-bool e3IsFolderExist(const wchar_t* name);    // not known here: true
+bool e3CopyFile(const wchar_t* source, const wchar_t* target); // true when every byte arrived
+bool e3IsFileExist(const wchar_t* name);                       // and can be read
+bool e3IsFolderExist(const wchar_t* name);                     // not known here: true
 bool e3DeleteFile(const wchar_t* name);
 
 // Not available here: these answer false and write nothing.
@@ -85,4 +85,4 @@ int e3InvalidateRect(_GtkWidget* widget, const tagRECT* rect, int flag);
 void* e3_LoadLibrary(const wchar_t* name, bool);
 bool e3_FreeLibrary(void* module);
 void* e3_GetProcAddress(void* module, const char* name);
-uint32_t e3GetTickCount();                    // whole seconds
+uint32_t e3GetTickCount(); // whole seconds

@@ -34,10 +34,7 @@ std::wstring WithExtension(const wchar_t* fileName, const wchar_t* extension)
 }
 
 // The rest of the stream, which no stored length can exceed.
-int BytesLeft(e3_STREAM* stream)
-{
-    return std::max(stream->GetSize() - stream->GetPos(), 0);
-}
+int BytesLeft(e3_STREAM* stream) { return std::max(stream->GetSize() - stream->GetPos(), 0); }
 
 } // namespace
 

@@ -82,7 +82,7 @@ int e3_GAPI::LoadCache(const wchar_t* folder, const wchar_t*)
             continue;
         }
         if (known) {
-            known->UnLoad();   // while it is ready, so that the module hears of its end
+            known->UnLoad(); // while it is ready, so that the module hears of its end
             known->state = e3_PLUGIN_CHANGED;
         }
         auto* const plugin = new e3_PLUGIN(file.path.c_str(), file.name.c_str());

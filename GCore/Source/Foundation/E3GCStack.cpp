@@ -35,10 +35,7 @@ e3_STACK* e3_STACK::Create(int blockSize)
     return stack;
 }
 
-void e3_STACK::DeleteThis()
-{
-    delete this;
-}
+void e3_STACK::DeleteThis() { delete this; }
 
 bool e3_STACK::Push(const void* data, int size)
 {
@@ -62,20 +59,11 @@ bool e3_STACK::Pop(void* data, int size)
     return true;
 }
 
-bool e3_STACK::IsEmpty()
-{
-    return bytes.empty();
-}
+bool e3_STACK::IsEmpty() { return bytes.empty(); }
 
-int e3_STACK::GetSize()
-{
-    return static_cast<int>(bytes.size());
-}
+int e3_STACK::GetSize() { return static_cast<int>(bytes.size()); }
 
-e3_INFO_LIST* e3_INFO_LIST::Create()
-{
-    return new (std::nothrow) e3_INFO_LIST;
-}
+e3_INFO_LIST* e3_INFO_LIST::Create() { return new (std::nothrow) e3_INFO_LIST; }
 
 e3_INFO_LIST::~e3_INFO_LIST()
 {
@@ -83,10 +71,7 @@ e3_INFO_LIST::~e3_INFO_LIST()
         entries->Release();
 }
 
-void e3_INFO_LIST::DeleteThis()
-{
-    delete this;
-}
+void e3_INFO_LIST::DeleteThis() { delete this; }
 
 bool e3_INFO_LIST::SetInfoA(const char* key, const char* value)
 {

@@ -81,10 +81,7 @@ void Flip(const void* from, void* to, int count, int elementSize)
         std::reverse(bytes, bytes + elementSize);
 }
 
-bool IsBreak(char c)
-{
-    return c == '\r' || c == '\n';
-}
+bool IsBreak(char c) { return c == '\r' || c == '\n'; }
 
 } // namespace
 
@@ -104,30 +101,15 @@ e3_STREAM::~e3_STREAM()
     DropObjectTable();
 }
 
-const char* e3_STREAM::GetInterfaceName()
-{
-    return "e3_stream";
-}
+const char* e3_STREAM::GetInterfaceName() { return "e3_stream"; }
 
-bool e3_STREAM::IsTypeOf(const char* name)
-{
-    return !strcasecmp(name, "e3_STREAM");
-}
+bool e3_STREAM::IsTypeOf(const char* name) { return !strcasecmp(name, "e3_STREAM"); }
 
-void* e3_STREAM::GetHANDLE()
-{
-    return nullptr;
-}
+void* e3_STREAM::GetHANDLE() { return nullptr; }
 
-void* e3_STREAM::GetMemoryBase()
-{
-    return nullptr;
-}
+void* e3_STREAM::GetMemoryBase() { return nullptr; }
 
-int e3_STREAM::GetStatus()
-{
-    return status;
-}
+int e3_STREAM::GetStatus() { return status; }
 
 bool e3_STREAM::Reset()
 {
@@ -178,15 +160,9 @@ uint32_t e3_STREAM::ReadLong()
     return IsReversed() ? ReverseUINT32(value) : value;
 }
 
-bool e3_STREAM::WriteFloat(float value)
-{
-    return WriteLong(std::bit_cast<uint32_t>(value));
-}
+bool e3_STREAM::WriteFloat(float value) { return WriteLong(std::bit_cast<uint32_t>(value)); }
 
-float e3_STREAM::ReadFloat()
-{
-    return std::bit_cast<float>(ReadLong());
-}
+float e3_STREAM::ReadFloat() { return std::bit_cast<float>(ReadLong()); }
 
 bool e3_STREAM::_ReadData(void* buffer, int count, int elementSize)
 {
@@ -232,10 +208,7 @@ bool e3_STREAM::SetBinaryMode(E3_STREAM_BINARY_MODE mode)
     return true;
 }
 
-E3_STREAM_BINARY_MODE e3_STREAM::GetBinaryMode()
-{
-    return binaryMode;
-}
+E3_STREAM_BINARY_MODE e3_STREAM::GetBinaryMode() { return binaryMode; }
 
 bool e3_STREAM::SetVersion(uint32_t number)
 {
@@ -243,15 +216,9 @@ bool e3_STREAM::SetVersion(uint32_t number)
     return true;
 }
 
-uint32_t e3_STREAM::GetVersion()
-{
-    return version;
-}
+uint32_t e3_STREAM::GetVersion() { return version; }
 
-int e3_STREAM::SetBUFFER(int)
-{
-    return 0;
-}
+int e3_STREAM::SetBUFFER(int) { return 0; }
 
 void e3_STREAM::_CLOSEFILE() {}
 
@@ -285,10 +252,7 @@ int e3_STREAM::ReadLn(char* buffer, int max)
     return length;
 }
 
-int e3_STREAM::ReadLnW(wchar_t*, int)
-{
-    return -1;
-}
+int e3_STREAM::ReadLnW(wchar_t*, int) { return -1; }
 
 bool e3_STREAM::WriteLnA(const char* text)
 {
@@ -325,10 +289,7 @@ int e3_STREAM::PrintW(const wchar_t* format, ...)
     return _WriteData(text.data(), length, sizeof(wchar_t)) ? length : -1;
 }
 
-const wchar_t* e3_STREAM::_GetFileName()
-{
-    return nullptr;
-}
+const wchar_t* e3_STREAM::_GetFileName() { return nullptr; }
 
 bool e3_STREAM::GetFileNameW(wchar_t* buffer, int max)
 {
@@ -381,15 +342,9 @@ int StreamCopyTo(e3_STREAM* source, e3_STREAM* target, int from, int count)
 
 // --- Chunks
 
-bool e3_STREAM::IsInterrupted()
-{
-    return context && context->interruptFlags;
-}
+bool e3_STREAM::IsInterrupted() { return context && context->interruptFlags; }
 
-void e3_STREAM::NewChunk()
-{
-    chunks.push_back({0, false, GetPos(), 0});
-}
+void e3_STREAM::NewChunk() { chunks.push_back({0, false, GetPos(), 0}); }
 
 bool e3_STREAM::NewChunk(uint16_t id)
 {
@@ -469,10 +424,7 @@ int e3_STREAM::GetCurrentChunkSize()
                           : static_cast<int>(chunk.end - chunk.start - HEADER);
 }
 
-int e3_STREAM::GetCurrentChunkID()
-{
-    return chunks.empty() ? 0 : chunks.back().id;
-}
+int e3_STREAM::GetCurrentChunkID() { return chunks.empty() ? 0 : chunks.back().id; }
 
 bool e3_STREAM::SetContext(e3_CONTEXT* newContext)
 {
@@ -513,10 +465,7 @@ int e3_STREAM::SetObjectTable(e3_COLLECTION* table)
     return 0;
 }
 
-e3_COLLECTION* e3_STREAM::GetObjectTable()
-{
-    return objects;
-}
+e3_COLLECTION* e3_STREAM::GetObjectTable() { return objects; }
 
 E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id)
 {

@@ -29,7 +29,7 @@ enum seek_modes : int {
 };
 
 enum E3_STREAM_BINARY_MODE : int {
-    E3_BINARY_BIGENDIAN = 0,      // what the engine's own files use
+    E3_BINARY_BIGENDIAN = 0, // what the engine's own files use
     E3_BINARY_LITTLEENDIAN = 1,
 };
 
@@ -38,8 +38,8 @@ enum E3_STREAM_MODE : uint32_t {
     E3_STREAM_FILE = 0x1,
     E3_STREAM_MEMORY = 0x3,
 
-    E3_STREAM_READ = 0x100,       // for memory: the block is freed with the stream
-    E3_STREAM_WRITE = 0x200,      // created or emptied
+    E3_STREAM_READ = 0x100,  // for memory: the block is freed with the stream
+    E3_STREAM_WRITE = 0x200, // created or emptied
     E3_STREAM_OWNMEMORY = E3_STREAM_MEMORY | E3_STREAM_READ | E3_STREAM_WRITE,
 
     E3_STREAM_SILENT = 0x800,     // a file that can't be opened is not reported
@@ -62,50 +62,50 @@ public:
 
     // --- What each kind of stream does for itself. Reads that come up short fill the rest with
     // zeros; once the status is set, reads and writes fail until a Reset or a successful Seek.
-    virtual int Seek(int offset, seek_modes mode) = 0;   // the new position, or -1
+    virtual int Seek(int offset, seek_modes mode) = 0; // the new position, or -1
     virtual int GetPos() = 0;
     virtual int GetSize() = 0;
-    virtual bool Truncate() = 0;                         // the current position becomes the end
+    virtual bool Truncate() = 0; // the current position becomes the end
     virtual int Flush() = 0;
-    virtual int Read(void* buffer, int count) = 0;       // both answer the bytes moved
+    virtual int Read(void* buffer, int count) = 0; // both answer the bytes moved
     virtual int Write(const void* buffer, int count) = 0;
-    virtual void* GetHANDLE();                           // of a memory stream, like its address
+    virtual void* GetHANDLE(); // of a memory stream, like its address
     virtual void* GetMemoryBase();
 
     // --- Built on these
-    virtual int GetStatus();                             // 0: good
+    virtual int GetStatus(); // 0: good
     virtual bool Reset();
     virtual bool IsEOF();
-    virtual int ReadLn(char* buffer, int max);           // the length of the line without its end
+    virtual int ReadLn(char* buffer, int max); // the length of the line without its end
     virtual bool WriteLnA(const char* text);
     virtual bool WriteWord(uint16_t value);
     virtual uint16_t ReadWord();
     virtual bool WriteLong(uint32_t value);
     virtual uint32_t ReadLong();
-    virtual int SetBUFFER(int size);                     // does nothing
+    virtual int SetBUFFER(int size); // does nothing
     virtual void _CLOSEFILE();
-    virtual int CopyTo(e3_STREAM* target, int from, int count);   // below 0: all; the bytes copied
-    virtual int ReadLnW(wchar_t* buffer, int max);       // not supported: -1
-    virtual bool WriteLnW(const wchar_t* text);          // 16-bit characters
-    virtual bool GetFileNameA(char* buffer, int max);   // false for a name that doesn't fit, too
+    virtual int CopyTo(e3_STREAM* target, int from, int count); // below 0: all; the bytes copied
+    virtual int ReadLnW(wchar_t* buffer, int max);              // not supported: -1
+    virtual bool WriteLnW(const wchar_t* text);                 // 16-bit characters
+    virtual bool GetFileNameA(char* buffer, int max); // false for a name that doesn't fit, too
     virtual bool GetFileNameW(wchar_t* buffer, int max);
-    virtual int PrintW(const wchar_t* format, ...);      // 4-byte characters
+    virtual int PrintW(const wchar_t* format, ...); // 4-byte characters
     virtual int PrintA(const char* format, ...);
 
-    virtual int OpenChunk(int* payloadSize);             // the id
-    virtual bool CanReadChunk();                         // whether the open chunk holds more
-    virtual bool NewChunk(uint16_t id);                  // CloseChunk completes its size
-    virtual bool CloseChunk();                           // false when the context was interrupted
-    virtual int GetCurrentChunkSize();                   // of the payload; -1 when none is open
+    virtual int OpenChunk(int* payloadSize); // the id
+    virtual bool CanReadChunk();             // whether the open chunk holds more
+    virtual bool NewChunk(uint16_t id);      // CloseChunk completes its size
+    virtual bool CloseChunk();               // false when the context was interrupted
+    virtual int GetCurrentChunkSize();       // of the payload; -1 when none is open
     virtual int GetCurrentChunkID();
 
     virtual bool SetBinaryMode(E3_STREAM_BINARY_MODE mode);
     virtual E3_STREAM_BINARY_MODE GetBinaryMode();
     virtual bool _ReadData(void* buffer, int count, int elementSize);
     virtual bool _WriteData(const void* buffer, int count, int elementSize);
-    virtual bool SetVersion(uint32_t number);            // the caller's own
+    virtual bool SetVersion(uint32_t number); // the caller's own
     virtual uint32_t GetVersion();
-    virtual bool SetContext(e3_CONTEXT* newContext);     // takes over one reference
+    virtual bool SetContext(e3_CONTEXT* newContext); // takes over one reference
 
     // --- References. The first Put of an object also saves the object; later ones write only its
     // place in the object table. Get finds objects in that table and never makes any: a reader
@@ -119,7 +119,7 @@ public:
     // Without a table a node loads neither children nor object.
     virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
-    bool IsLoading(const e3_REFSOURCE* object) const;    // it is a part of what is read just now
+    bool IsLoading(const e3_REFSOURCE* object) const; // it is a part of what is read just now
 
     // The last stream that holds a table drops the table's reference on each object in it.
     virtual int SetObjectTable(e3_COLLECTION* table);
@@ -129,7 +129,7 @@ public:
     virtual float ReadFloat();
     virtual const wchar_t* _GetFileName();
     virtual void Error(const char* text) = 0;
-    virtual void NewChunk();                             // pushes a chunk at the current position
+    virtual void NewChunk(); // pushes a chunk at the current position
     virtual E3RESULT GetFileTime(long& time);
 
 protected:
@@ -137,16 +137,16 @@ protected:
 
     uint8_t status = 0;
     e3_CONTEXT* context = nullptr;
-    int sizeAtAttach = 0;                                // when the context came
+    int sizeAtAttach = 0; // when the context came
 
 private:
     struct CHUNK {
         uint16_t id;
         bool writing;
         int start;
-        int64_t end;                                     // of a chunk that is read
-        bool cut = false;                                // it claims more than there is
-        bool broken = false;                             // its header makes no sense
+        int64_t end;         // of a chunk that is read
+        bool cut = false;    // it claims more than there is
+        bool broken = false; // its header makes no sense
     };
 
     bool IsInterrupted();
@@ -155,10 +155,10 @@ private:
 
     std::vector<CHUNK> chunks;
     e3_COLLECTION* objects = nullptr;
-    std::unordered_map<void*, int> objectIndex;          // places in objects, for Put
+    std::unordered_map<void*, int> objectIndex; // places in objects, for Put
     size_t nestedSaves = 0;
-    std::vector<bool> known;                             // what Get has loaded or handed out
-    std::vector<e3_REFSOURCE*> loading;                  // each one inside the one before it
+    std::vector<bool> known;            // what Get has loaded or handed out
+    std::vector<e3_REFSOURCE*> loading; // each one inside the one before it
     uint32_t version = 0;
     E3_STREAM_BINARY_MODE binaryMode = E3_BINARY_BIGENDIAN;
 };

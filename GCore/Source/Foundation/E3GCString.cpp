@@ -26,25 +26,13 @@ template<typename Change> bool TryChange(Change change)
 
 } // namespace
 
-void e3_STRING::Done()
-{
-    std::wstring().swap(text);
-}
+void e3_STRING::Done() { std::wstring().swap(text); }
 
-int e3_STRING::Length() const
-{
-    return static_cast<int>(text.size());
-}
+int e3_STRING::Length() const { return static_cast<int>(text.size()); }
 
-const wchar_t* e3_STRING::GetBuffer() const
-{
-    return text.empty() ? nullptr : text.c_str();
-}
+const wchar_t* e3_STRING::GetBuffer() const { return text.empty() ? nullptr : text.c_str(); }
 
-wchar_t* e3_STRING::GetBuffer()
-{
-    return text.empty() ? nullptr : text.data();
-}
+wchar_t* e3_STRING::GetBuffer() { return text.empty() ? nullptr : text.data(); }
 
 bool e3_STRING::Set(const e3_STRING& other)
 {
@@ -120,10 +108,7 @@ int e3_STRING::Get(char* buffer, int max) const
     return WtoAex(GetBuffer(), buffer, max);
 }
 
-wchar_t* e3_STRING::NewStr() const
-{
-    return ::NewStr(GetBuffer());
-}
+wchar_t* e3_STRING::NewStr() const { return ::NewStr(GetBuffer()); }
 
 int e3_STRING::ToInt(bool* bad) const
 {
@@ -208,15 +193,9 @@ char* NewStr(const char* text)
     return copy ? static_cast<char*>(memcpy(copy, text, size)) : nullptr;
 }
 
-wchar_t* NewStrW(const char* text)
-{
-    return NewStr(e3Wide(text).c_str());
-}
+wchar_t* NewStrW(const char* text) { return NewStr(e3Wide(text).c_str()); }
 
-char* NewStrA(const wchar_t* text)
-{
-    return NewStr(e3Narrow(text).c_str());
-}
+char* NewStrA(const wchar_t* text) { return NewStr(e3Narrow(text).c_str()); }
 
 int e3wcscmp(const wchar_t* a, const wchar_t* b)
 {

@@ -100,15 +100,9 @@ std::string e3Narrow(const wchar_t* text)
     return out;
 }
 
-void AtoW(const char* source, wchar_t* result)
-{
-    AtoWex(source, result, BUFFERSIZE);
-}
+void AtoW(const char* source, wchar_t* result) { AtoWex(source, result, BUFFERSIZE); }
 
-void WtoA(const wchar_t* source, char* result)
-{
-    WtoAex(source, result, BUFFERSIZE);
-}
+void WtoA(const wchar_t* source, char* result) { WtoAex(source, result, BUFFERSIZE); }
 
 bool AtoWex(const char* source, wchar_t* result, int max)
 {
@@ -130,12 +124,6 @@ int WtoAex(const wchar_t* source, char* result, int max)
     return max;
 }
 
-int QueryAtoWBufSize(const char* text)
-{
-    return static_cast<int>(e3Wide(text).size()) + 1;
-}
+int QueryAtoWBufSize(const char* text) { return static_cast<int>(e3Wide(text).size()) + 1; }
 
-int QueryWtoABufSize(const wchar_t* text)
-{
-    return static_cast<int>(e3Narrow(text).size()) + 1;
-}
+int QueryWtoABufSize(const wchar_t* text) { return static_cast<int>(e3Narrow(text).size()) + 1; }

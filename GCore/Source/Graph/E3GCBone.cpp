@@ -91,10 +91,7 @@ void e3_BONE::AddAffectedObject(e3_MESH* mesh)
         affected->Insert(mesh);
 }
 
-int e3_BONE::GetAffectedObjectsCount()
-{
-    return affected ? affected->count : 0;
-}
+int e3_BONE::GetAffectedObjectsCount() { return affected ? affected->count : 0; }
 
 e3_MESH* e3_BONE::GetAffectedObject(int index)
 {
@@ -109,30 +106,15 @@ TBONE3D::TBONE3D(TSCENE3D* owner)
 
 TBONE3D::~TBONE3D() = default;
 
-void TBONE3D::DeleteThis()
-{
-    delete this;
-}
+void TBONE3D::DeleteThis() { delete this; }
 
-const char* TBONE3D::GetInterfaceName()
-{
-    return "e3_bone";
-}
+const char* TBONE3D::GetInterfaceName() { return "e3_bone"; }
 
-e3_TYPE TBONE3D::GetType()
-{
-    return e3_TYPE_BONE;
-}
+e3_TYPE TBONE3D::GetType() { return e3_TYPE_BONE; }
 
-bool TBONE3D::IsTypeOf(e3_TYPE type)
-{
-    return type == e3_TYPE_BONE || e3_BONE::IsTypeOf(type);
-}
+bool TBONE3D::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_BONE || e3_BONE::IsTypeOf(type); }
 
-const char* TBONE3D::GetNamePrefix()
-{
-    return "bone";
-}
+const char* TBONE3D::GetNamePrefix() { return "bone"; }
 
 e3_WORD TBONE3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {

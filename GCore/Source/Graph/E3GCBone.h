@@ -12,14 +12,14 @@ enum : int {
     e3_PARAM_BONERADIUS2 = 352,
     e3_PARAM_BONESTRENGTH = 353,
     e3_PARAM_BONEFALLOFF = 354,
-    e3_PARAM_BONENORADII = 355,        // the inverse of BONE_FLAG_RADII
-    e3_PARAM_BONESCALEWEIGHTS = 356,   // the inverse of BONE_FLAG_UNSCALED
+    e3_PARAM_BONENORADII = 355,      // the inverse of BONE_FLAG_RADII
+    e3_PARAM_BONESCALEWEIGHTS = 356, // the inverse of BONE_FLAG_UNSCALED
 };
 
 enum BONE_FLAG : uint32_t {
-    BONE_FLAG_SKINNING = 0x1,          // takes part in skinning
-    BONE_FLAG_RADII = 0x2,             // the influence radii are in force
-    BONE_FLAG_UNSCALED = 0x20,         // named weights stay as they are
+    BONE_FLAG_SKINNING = 0x1,  // takes part in skinning
+    BONE_FLAG_RADII = 0x2,     // the influence radii are in force
+    BONE_FLAG_UNSCALED = 0x20, // named weights stay as they are
 };
 
 class e3_BONE : public e3_OBJECT
@@ -27,12 +27,12 @@ class e3_BONE : public e3_OBJECT
 public:
     e3_BONE();
 
-    virtual void AddAffectedObject(e3_MESH* mesh);   // once, and without a reference
+    virtual void AddAffectedObject(e3_MESH* mesh); // once, and without a reference
     virtual int GetAffectedObjectsCount();
     virtual e3_MESH* GetAffectedObject(int index);
 
-    e3_STRING text;                    // names the bone's weight set in a skin
-    e3_COLLECTION* affected;           // e3_MESH*, kept alive by whoever added them
+    e3_STRING text;          // names the bone's weight set in a skin
+    e3_COLLECTION* affected; // e3_MESH*, kept alive by whoever added them
 
 protected:
     ~e3_BONE() override;
@@ -56,19 +56,19 @@ public:
     bool HitTest(e3_HITTEST* pick, const MATRIX3D* matrix) override;
     E3RESULT PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
                        RENDER_SPEC2& spec, e3_CONTEXT* context) override;
-    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
-                    RENDER_SPEC& spec, e3_CONTEXT* context) override;
+    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
+                    e3_CONTEXT* context) override;
     const char* GetNamePrefix() override;
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
     bool Flip(uint32_t flags) override;
 
-    void RenderInfluence(e3_VIEWPORT* viewport, const MATRIX3D* matrix);   // a capsule per radius
+    void RenderInfluence(e3_VIEWPORT* viewport, const MATRIX3D* matrix); // a capsule per radius
 
     POINT3D head;
     POINT3D tail;
-    float falloff = 1;                 // the exponent x of 1 / r^x
+    float falloff = 1; // the exponent x of 1 / r^x
     float strength = 1;
-    float radius1 = 0;                 // of the two influence capsules
+    float radius1 = 0; // of the two influence capsules
     float radius2 = 0;
     uint32_t boneFlags = BONE_FLAG_SKINNING;
 

@@ -68,50 +68,29 @@ bool HasIcon(e3_NODE* node, e3_VIEWPORT* viewport)
 
 } // namespace
 
-CAMERA3D::CAMERA3D(TSCENE3D* owner)
-{
-    SetScene(owner);
-}
+CAMERA3D::CAMERA3D(TSCENE3D* owner) { SetScene(owner); }
 
-CAMERA3D::~CAMERA3D()
-{
-    SetTargetNode(nullptr);
-}
+CAMERA3D::~CAMERA3D() { SetTargetNode(nullptr); }
 
-void CAMERA3D::DeleteThis()
-{
-    delete this;
-}
+void CAMERA3D::DeleteThis() { delete this; }
 
-const char* CAMERA3D::GetInterfaceName()
-{
-    return "e3_camera";
-}
+const char* CAMERA3D::GetInterfaceName() { return "e3_camera"; }
 
 bool CAMERA3D::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "e3_camera") || e3_OBJECT::IsTypeOf(className);
 }
 
-e3_TYPE CAMERA3D::GetType()
-{
-    return e3_TYPE_CAMERA;
-}
+e3_TYPE CAMERA3D::GetType() { return e3_TYPE_CAMERA; }
 
 bool CAMERA3D::IsTypeOf(e3_TYPE type)
 {
     return type == e3_TYPE_CAMERA || e3_OBJECT::IsTypeOf(type);
 }
 
-const char* CAMERA3D::GetNamePrefix()
-{
-    return "camera";
-}
+const char* CAMERA3D::GetNamePrefix() { return "camera"; }
 
-bool CAMERA3D::SetScene(e3_SCENE* owner)
-{
-    return !owner || e3_OBJECT::SetScene(owner);
-}
+bool CAMERA3D::SetScene(e3_SCENE* owner) { return !owner || e3_OBJECT::SetScene(owner); }
 
 void CAMERA3D::MakeDefault()
 {
@@ -155,65 +134,29 @@ e3_WORD CAMERA3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
     return 1;
 }
 
-void CAMERA3D::SetOrg(const POINT3D* point)
-{
-    origin = *point;
-}
+void CAMERA3D::SetOrg(const POINT3D* point) { origin = *point; }
 
-void CAMERA3D::GetOrg(POINT3D* point)
-{
-    *point = origin;
-}
+void CAMERA3D::GetOrg(POINT3D* point) { *point = origin; }
 
-void CAMERA3D::SetTarget(const POINT3D* point)
-{
-    target = *point;
-}
+void CAMERA3D::SetTarget(const POINT3D* point) { target = *point; }
 
-void CAMERA3D::GetTarget(POINT3D* point)
-{
-    *point = target;
-}
+void CAMERA3D::GetTarget(POINT3D* point) { *point = target; }
 
-void CAMERA3D::SetUp(const POINT3D* point)
-{
-    up = *point;
-}
+void CAMERA3D::SetUp(const POINT3D* point) { up = *point; }
 
-void CAMERA3D::GetUp(POINT3D* point)
-{
-    *point = up;
-}
+void CAMERA3D::GetUp(POINT3D* point) { *point = up; }
 
-void CAMERA3D::SetAspect(float ratio)
-{
-    aspect = ratio;
-}
+void CAMERA3D::SetAspect(float ratio) { aspect = ratio; }
 
-float CAMERA3D::GetAspect()
-{
-    return aspect;
-}
+float CAMERA3D::GetAspect() { return aspect; }
 
-void CAMERA3D::SetFOV(float angle)
-{
-    fov = std::clamp(angle, MINFOV, MAXFOV);
-}
+void CAMERA3D::SetFOV(float angle) { fov = std::clamp(angle, MINFOV, MAXFOV); }
 
-float CAMERA3D::GetFOV()
-{
-    return fov;
-}
+float CAMERA3D::GetFOV() { return fov; }
 
-void CAMERA3D::SetFOVBinding(int extent)
-{
-    binding = extent;
-}
+void CAMERA3D::SetFOVBinding(int extent) { binding = extent; }
 
-int CAMERA3D::GetFOVBinding()
-{
-    return binding;
-}
+int CAMERA3D::GetFOVBinding() { return binding; }
 
 void CAMERA3D::SetFarNearClip(float farDistance, float nearDistance)
 {
@@ -237,10 +180,7 @@ bool CAMERA3D::SetOrtho(bool on)
     return std::exchange(ortho, on);
 }
 
-bool CAMERA3D::IsOrtho()
-{
-    return ortho;
-}
+bool CAMERA3D::IsOrtho() { return ortho; }
 
 bool CAMERA3D::SetTargetNode(e3_NODE* node)
 {
@@ -255,10 +195,7 @@ bool CAMERA3D::SetTargetNode(e3_NODE* node)
     return true;
 }
 
-e3_NODE* CAMERA3D::GetTargetNode()
-{
-    return targetNode;
-}
+e3_NODE* CAMERA3D::GetTargetNode() { return targetNode; }
 
 int CAMERA3D::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD parameter)
 {
@@ -350,10 +287,7 @@ CAMERA3D* CAMERA3D::Clone(uint32_t)
     return copy;
 }
 
-bool CAMERA3D::Compare(e3_GENERIC* other, uint32_t)
-{
-    return other == this;
-}
+bool CAMERA3D::Compare(e3_GENERIC* other, uint32_t) { return other == this; }
 
 E3RESULT CAMERA3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {

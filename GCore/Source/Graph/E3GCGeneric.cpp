@@ -63,10 +63,7 @@ bool e3_GENERIC::IsTypeOf(const char* className)
     return !strcasecmp(className, "e3_generic") || e3_REFSOURCE::IsTypeOf(className);
 }
 
-bool e3_GENERIC::IsTypeOf(e3_TYPE type)
-{
-    return type == e3_TYPE_ANY;
-}
+bool e3_GENERIC::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_ANY; }
 
 e3_WORD e3_GENERIC::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
@@ -175,15 +172,9 @@ bool e3_GENERIC::SetNameW(const wchar_t* text)
     return true;
 }
 
-int e3_GENERIC::GetNameA(char* buffer, int size)
-{
-    return name.Get(buffer, size);
-}
+int e3_GENERIC::GetNameA(char* buffer, int size) { return name.Get(buffer, size); }
 
-int e3_GENERIC::GetNameW(wchar_t* buffer, int size)
-{
-    return name.Get(buffer, size);
-}
+int e3_GENERIC::GetNameW(wchar_t* buffer, int size) { return name.Get(buffer, size); }
 
 void e3_GENERIC::Update(uint32_t) {}
 
@@ -208,10 +199,7 @@ int e3_GENERIC::GetDisplayNameW(wchar_t* buffer, int size)
     return length;
 }
 
-e3_GENERIC* e3_GENERIC::Clone(uint32_t)
-{
-    return nullptr;
-}
+e3_GENERIC* e3_GENERIC::Clone(uint32_t) { return nullptr; }
 
 bool e3_GENERIC::SetScene(e3_SCENE* owner)
 {
@@ -219,10 +207,7 @@ bool e3_GENERIC::SetScene(e3_SCENE* owner)
     return true;
 }
 
-bool e3_GENERIC::Compare(e3_GENERIC*, uint32_t)
-{
-    return false;
-}
+bool e3_GENERIC::Compare(e3_GENERIC*, uint32_t) { return false; }
 
 e3_BASECONTROL* e3_GENERIC::AddController(e3_PROPERTIES property)
 {

@@ -14,19 +14,19 @@ class TSCENE3D;
 
 // Numbered parameters of every named object.
 enum : int {
-    e3_PARAM_INFOA = 1,            // sets the info text; the W forms take wide text
+    e3_PARAM_INFOA = 1, // sets the info text; the W forms take wide text
     e3_PARAM_INFOW = 2,
     e3_PARAM_APPENDINFOA = 3,
     e3_PARAM_APPENDINFOW = 4,
     e3_PARAM_FLAGS = 80,
-    e3_PARAM_GUID = 105,           // custom: the object's identity for scripts
-    e3_PARAM_LODLEVEL = 106,       // custom: the level of a child of a level of detail
-    e3_PARAM_SPRITELINE1 = 112,    // custom: texts that a sprite draws below its label
+    e3_PARAM_GUID = 105,        // custom: the object's identity for scripts
+    e3_PARAM_LODLEVEL = 106,    // custom: the level of a child of a level of detail
+    e3_PARAM_SPRITELINE1 = 112, // custom: texts that a sprite draws below its label
     e3_PARAM_SPRITELINE2 = 113,
-    e3_PARAM_SHOWHIDDEN = 223,     // flag e3_FLAG_ALWAYSSHOWHIDDEN
-    e3_PARAM_SOURCETEXT = 303,     // custom: text on a scene made from a stream
-    e3_PARAM_IMPORTMATRIX = 2004,  // custom: the matrix of the import transform
-    e3_PARAM_CUSTOM = 0x6000,      // from here on callers store what they like
+    e3_PARAM_SHOWHIDDEN = 223,    // flag e3_FLAG_ALWAYSSHOWHIDDEN
+    e3_PARAM_SOURCETEXT = 303,    // custom: text on a scene made from a stream
+    e3_PARAM_IMPORTMATRIX = 2004, // custom: the matrix of the import transform
+    e3_PARAM_CUSTOM = 0x6000,     // from here on callers store what they like
 };
 
 class e3_GENERIC : public e3_REFSOURCE
@@ -43,33 +43,33 @@ public:
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
 
     virtual e3_TYPE GetType() = 0;
-    virtual bool IsTypeOf(e3_TYPE type);   // the class's own code, its groups, and e3_TYPE_ANY
+    virtual bool IsTypeOf(e3_TYPE type); // the class's own code, its groups, and e3_TYPE_ANY
     virtual bool SetNameA(const char* text);
     virtual bool SetNameW(const wchar_t* text);
     virtual int GetNameA(char* buffer, int size);
     virtual int GetNameW(wchar_t* buffer, int size);
-    virtual void Update(uint32_t flags);   // recomputes derived data
-    virtual int GetDisplayNameA(char* buffer, int size);   // the name, or a generated one
+    virtual void Update(uint32_t flags);                 // recomputes derived data
+    virtual int GetDisplayNameA(char* buffer, int size); // the name, or a generated one
     virtual int GetDisplayNameW(wchar_t* buffer, int size);
-    virtual e3_GENERIC* Clone(uint32_t flags);   // null when the class can't be cloned
-    virtual e3_BASECONTROL* AddController(e3_PROPERTIES property);   // finds or makes it
-    virtual bool AddController(e3_BASECONTROL* controller);   // takes over the caller's reference
+    virtual e3_GENERIC* Clone(uint32_t flags); // null when the class can't be cloned
+    virtual e3_BASECONTROL* AddController(e3_PROPERTIES property); // finds or makes it
+    virtual bool AddController(e3_BASECONTROL* controller); // takes over the caller's reference
     virtual bool RemoveController(e3_PROPERTIES property);
     virtual e3_BASECONTROL* GetController(e3_PROPERTIES property);
-    virtual uint32_t Animate(float time, uint32_t flags);   // what changed, as bits
+    virtual uint32_t Animate(float time, uint32_t flags); // what changed, as bits
     virtual bool ActivateRange(e3_MAINRANGE* range);
     virtual bool RemoveController(e3_BASECONTROL* controller);
     virtual bool SetScene(e3_SCENE* owner);
-    virtual bool Compare(e3_GENERIC* other, uint32_t flags);   // equal enough to share one object
+    virtual bool Compare(e3_GENERIC* other, uint32_t flags); // equal enough to share one object
 
     e3_STRING name;
     e3_STRING info;
-    e3_COLLECTION* controllers = nullptr;   // e3_BASECONTROL*, a reference each; null while empty
-    e3_PARAM* params = nullptr;             // custom values; null until the first one
-    TSCENE3D* scene = nullptr;              // not counted
-    uint32_t objectId = 0;                  // the application's; 0 means none
+    e3_COLLECTION* controllers = nullptr; // e3_BASECONTROL*, a reference each; null while empty
+    e3_PARAM* params = nullptr;           // custom values; null until the first one
+    TSCENE3D* scene = nullptr;            // not counted
+    uint32_t objectId = 0;                // the application's; 0 means none
     uint32_t flags = e3_FLAG_DEFAULT;
-    uint32_t postProcessed = 0;             // 1 after the scene finished the object, once
+    uint32_t postProcessed = 0; // 1 after the scene finished the object, once
 
 protected:
     ~e3_GENERIC() override;

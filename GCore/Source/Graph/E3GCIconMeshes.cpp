@@ -19,10 +19,7 @@ constexpr double Sine(double x)
     return sum;
 }
 
-constexpr double Cosine(double x)
-{
-    return Sine(x + PI / 2);
-}
+constexpr double Cosine(double x) { return Sine(x + PI / 2); }
 
 constexpr double Root(double x)
 {
@@ -229,8 +226,8 @@ constexpr auto MakeBulb()
     struct {
         double radius, height, outward, up;
     } constexpr GLASS[] = {
-        {0.1384, 0.469, 0.40, 0.92},  {0.270, 0.380, 0.76, 0.65},   {0.3263, 0.250, 1.00, 0.05},
-        {0.312, 0.150, 0.96, -0.27},  {0.250, 0.020, 0.90, -0.43},  {0.170, -0.150, 0.97, -0.25},
+        {0.1384, 0.469, 0.40, 0.92},  {0.270, 0.380, 0.76, 0.65},  {0.3263, 0.250, 1.00, 0.05},
+        {0.312, 0.150, 0.96, -0.27},  {0.250, 0.020, 0.90, -0.43}, {0.170, -0.150, 0.97, -0.25},
         {0.130, -0.290, 0.75, -0.65},
     };
     Lathe<268, 138, 151> mesh(ALONG_Z, -PI / 2);
@@ -332,7 +329,7 @@ constexpr auto MakeCamera()
         double radius, height;
     } constexpr BODY[] = {
         {12, WIDTH, -0.5}, {12, WIDTH, 0.1}, {12, 0.1, 0.14},
-        {12, 0.09, 0.18},  {7, 0.085, 0.2},   {7, 0.075, 0.5},
+        {12, 0.09, 0.18},  {7, 0.085, 0.2},  {7, 0.075, 0.5},
     };
     Lathe<124, 64, 119> mesh(ALONG_Y, 0, HEIGHT / WIDTH);
     RING lower = mesh.Pole(-0.5);

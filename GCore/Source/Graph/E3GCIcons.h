@@ -53,5 +53,5 @@ struct SCENEBOX {
     POINT3D BesideScene(const POINT3D& direction, float distance) const;
 
     POINT3D center;
-    float size = 0;          // the largest extent
+    float size = 0; // the largest extent
 };

@@ -11,10 +11,7 @@ e3_interface::~e3_interface() = default;
 
 void e3_interface::DeleteThis() {}
 
-int e3_interface::AddRef()
-{
-    return ++refcount;
-}
+int e3_interface::AddRef() { return ++refcount; }
 
 // While an object goes away, somebody may still take and drop a reference on it (a broadcast of its
 // end does). Its count must not reach 0 a second time.
@@ -27,45 +24,24 @@ int e3_interface::Release()
     return 0;
 }
 
-int e3_EXTENSION::GetInterfaceVersion()
-{
-    return 0;
-}
+int e3_EXTENSION::GetInterfaceVersion() { return 0; }
 
-bool e3_EXTENSION::IsTypeOf(const char* name)
-{
-    return !strcasecmp(name, "e3_extesion");
-}
+bool e3_EXTENSION::IsTypeOf(const char* name) { return !strcasecmp(name, "e3_extesion"); }
 
-e3_WORD e3_EXTENSION::SetParam(int, e3_WORD, e3_VALUETYPE)
-{
-    return 0;
-}
+e3_WORD e3_EXTENSION::SetParam(int, e3_WORD, e3_VALUETYPE) { return 0; }
 
-e3_WORD e3_EXTENSION::GetParam(int, e3_WORD, e3_VALUETYPE)
-{
-    return 0;
-}
+e3_WORD e3_EXTENSION::GetParam(int, e3_WORD, e3_VALUETYPE) { return 0; }
 
-E3RESULT e3_EXTENSION::QueryInfo(e3_XMLNODE*, uint32_t)
-{
-    return E3_NOTIMPLEMENTED;
-}
+E3RESULT e3_EXTENSION::QueryInfo(e3_XMLNODE*, uint32_t) { return E3_NOTIMPLEMENTED; }
 
-int e3_EXTENSION::Invoke(int, e3_PARAM*, e3_CONTEXT*)
-{
-    return E3_NOTIMPLEMENTED;
-}
+int e3_EXTENSION::Invoke(int, e3_PARAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }
 
 bool e3_REFTARGET::IsTypeOf(const char* name)
 {
     return !strcasecmp(name, "e3_reftarget") || e3_EXTENSION::IsTypeOf(name);
 }
 
-int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD)
-{
-    return 0;
-}
+int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD) { return 0; }
 
 // Plain pointers in the order of their registration. A million nodes may listen to the one object
 // that they show, so a long list has an index, and what leaves it is only marked at first.
@@ -128,8 +104,8 @@ private:
             index->emplace(items[i], i);
     }
 
-    std::vector<e3_REFTARGET*> items;   // null where one has left a long list
-    std::unique_ptr<INDEX> index;       // of a long list
+    std::vector<e3_REFTARGET*> items; // null where one has left a long list
+    std::unique_ptr<INDEX> index;     // of a long list
     size_t gaps = 0;
 };
 
@@ -184,12 +160,6 @@ bool e3_REFSOURCE::Notify(uint32_t message, e3_WORD parameter)
     return true;
 }
 
-E3RESULT e3_REFSOURCE::Save(e3_STREAM*, e3_CONTEXT*)
-{
-    return E3_NOTIMPLEMENTED;
-}
+E3RESULT e3_REFSOURCE::Save(e3_STREAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }
 
-E3RESULT e3_REFSOURCE::Load(e3_STREAM*, e3_CONTEXT*)
-{
-    return E3_NOTIMPLEMENTED;
-}
+E3RESULT e3_REFSOURCE::Load(e3_STREAM*, e3_CONTEXT*) { return E3_NOTIMPLEMENTED; }

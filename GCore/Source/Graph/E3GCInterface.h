@@ -14,14 +14,14 @@ class e3_XMLNODE;
 
 // Notification messages. The parameter is 0 unless the comment names one.
 enum e3_MESSAGE : uint32_t {
-    e3_MSG_DESTROYED = 1,             // the source is going away
-    e3_MSG_REGISTERED = 2,            // to the new listener only
-    e3_MSG_REMOVED = 3,               // to the removed listener only
-    e3_MSG_QUERYREMOVE = 4,           // int*: who needs the node stores a non-zero value
+    e3_MSG_DESTROYED = 1,   // the source is going away
+    e3_MSG_REGISTERED = 2,  // to the new listener only
+    e3_MSG_REMOVED = 3,     // to the removed listener only
+    e3_MSG_QUERYREMOVE = 4, // int*: who needs the node stores a non-zero value
     e3_MSG_PROPERTIES = 10,
     e3_MSG_NAME = 11,
-    e3_MSG_FLAGS = 12,                // the previous flags
-    e3_MSG_CONTROLLERADDED = 100,     // e3_BASECONTROL*, as in the next two
+    e3_MSG_FLAGS = 12,            // the previous flags
+    e3_MSG_CONTROLLERADDED = 100, // e3_BASECONTROL*, as in the next two
     e3_MSG_CONTROLLERREMOVING = 101,
     e3_MSG_CONTROLLERREMOVED = 102,
     e3_MSG_RANGEACTIVATING = 110,
@@ -29,19 +29,19 @@ enum e3_MESSAGE : uint32_t {
     e3_MSG_TIME = 112,
     e3_MSG_ANIMATIONEND = 113,
     e3_MSG_ANIMATIONSTART = 114,
-    e3_MSG_RANGEADDED = 200,          // the range, as in all range messages
+    e3_MSG_RANGEADDED = 200, // the range, as in all range messages
     e3_MSG_RANGEDELETED = 201,
     e3_MSG_RANGEDELETING = 202,
-    e3_MSG_CONTROLRANGEADDED = 300,   // sent on the scene
+    e3_MSG_CONTROLRANGEADDED = 300, // sent on the scene
     e3_MSG_CONTROLRANGEDELETED = 301,
     e3_MSG_CONTROLRANGEDELETING = 302,
-    e3_MSG_MATRIX = 1000,             // 1: the extra matrix, 0: the local matrix
+    e3_MSG_MATRIX = 1000, // 1: the extra matrix, 0: the local matrix
     e3_MSG_PARENTMATRIX = 1001,
     e3_MSG_WIRECOLOR = 1002,
-    e3_MSG_CHILDADDED = 1003,         // the child
-    e3_MSG_CHILDREMOVED = 1004,       // the child
+    e3_MSG_CHILDADDED = 1003,   // the child
+    e3_MSG_CHILDREMOVED = 1004, // the child
     e3_MSG_DETACHED = 1005,
-    e3_MSG_OBJECTREPLACED = 1006,     // the previous payload object, or 0
+    e3_MSG_OBJECTREPLACED = 1006, // the previous payload object, or 0
     e3_MSG_GEOMETRY = 2000,
     e3_MSG_CACHEFLUSHED = 2003,
     e3_MSG_MATERIALSREPLACED = 2004,
@@ -51,16 +51,16 @@ enum e3_MESSAGE : uint32_t {
     e3_MSG_SCENEDESTROYED = 3000,
     e3_MSG_SELECTION = 3001,
     e3_MSG_UPDATESCREEN = 3003,
-    e3_MSG_MATERIALDELETED = 3004,    // the material, as in the next two
+    e3_MSG_MATERIALDELETED = 3004, // the material, as in the next two
     e3_MSG_MATERIALDELETING = 3005,
     e3_MSG_MATERIALCREATED = 3006,
-    e3_MSG_LAYERADDED = 3007,         // the layer, as in the next two
+    e3_MSG_LAYERADDED = 3007, // the layer, as in the next two
     e3_MSG_LAYERDELETING = 3008,
     e3_MSG_LAYERDELETED = 3009,
     e3_MSG_STATISTICS = 3010,
-    e3_MSG_VIEWPORTCREATED = 3011,    // the viewport
-    e3_MSG_VIEWPORTDELETED = 3012,    // the viewport
-    e3_MSG_LAYERNODEADDED = 3200,     // the node, as in the next two
+    e3_MSG_VIEWPORTCREATED = 3011, // the viewport
+    e3_MSG_VIEWPORTDELETED = 3012, // the viewport
+    e3_MSG_LAYERNODEADDED = 3200,  // the node, as in the next two
     e3_MSG_LAYERNODEREMOVING = 3201,
     e3_MSG_LAYERNODEREMOVED = 3202,
 };
@@ -80,7 +80,7 @@ public:
     virtual int AddRef();
     virtual int Release();
 
-    e3_WORD userword = 0;   // the owner's; the runtime keeps a node's script object here
+    e3_WORD userword = 0; // the owner's; the runtime keeps a node's script object here
 
 protected:
     virtual ~e3_interface();
@@ -127,5 +127,5 @@ protected:
 
 private:
     class LISTENERS;
-    LISTENERS* listeners = nullptr;   // null while there are none
+    LISTENERS* listeners = nullptr; // null while there are none
 };

@@ -69,50 +69,26 @@ e3_WORD GetChoice(int choice, const int (&names)[N], e3_WORD value, e3_VALUETYPE
 
 } // namespace
 
-LIGHT3D::LIGHT3D(TSCENE3D* owner)
-{
-    SetScene(owner);
-}
+LIGHT3D::LIGHT3D(TSCENE3D* owner) { SetScene(owner); }
 
-LIGHT3D::~LIGHT3D()
-{
-    SetTargetNode(nullptr);
-}
+LIGHT3D::~LIGHT3D() { SetTargetNode(nullptr); }
 
-void LIGHT3D::DeleteThis()
-{
-    delete this;
-}
+void LIGHT3D::DeleteThis() { delete this; }
 
-const char* LIGHT3D::GetInterfaceName()
-{
-    return "e3_light";
-}
+const char* LIGHT3D::GetInterfaceName() { return "e3_light"; }
 
 bool LIGHT3D::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "e3_light") || e3_OBJECT::IsTypeOf(className);
 }
 
-e3_TYPE LIGHT3D::GetType()
-{
-    return e3_TYPE_LIGHT;
-}
+e3_TYPE LIGHT3D::GetType() { return e3_TYPE_LIGHT; }
 
-bool LIGHT3D::IsTypeOf(e3_TYPE kind)
-{
-    return kind == e3_TYPE_LIGHT || e3_OBJECT::IsTypeOf(kind);
-}
+bool LIGHT3D::IsTypeOf(e3_TYPE kind) { return kind == e3_TYPE_LIGHT || e3_OBJECT::IsTypeOf(kind); }
 
-const char* LIGHT3D::GetNamePrefix()
-{
-    return "light";
-}
+const char* LIGHT3D::GetNamePrefix() { return "light"; }
 
-bool LIGHT3D::SetScene(e3_SCENE* owner)
-{
-    return !owner || e3_OBJECT::SetScene(owner);
-}
+bool LIGHT3D::SetScene(e3_SCENE* owner) { return !owner || e3_OBJECT::SetScene(owner); }
 
 e3_WORD LIGHT3D::SetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
 {
@@ -162,10 +138,7 @@ bool LIGHT3D::SetTargetNode(e3_NODE* node)
     return true;
 }
 
-e3_NODE* LIGHT3D::GetTargetNode()
-{
-    return targetNode;
-}
+e3_NODE* LIGHT3D::GetTargetNode() { return targetNode; }
 
 int LIGHT3D::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD parameter)
 {
@@ -222,10 +195,7 @@ void LIGHT3D::CopyFrom(LIGHT3D* source)
         SetTargetNode(source->targetNode);
 }
 
-bool LIGHT3D::Compare(e3_GENERIC* other, uint32_t)
-{
-    return other == this;
-}
+bool LIGHT3D::Compare(e3_GENERIC* other, uint32_t) { return other == this; }
 
 E3RESULT LIGHT3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {

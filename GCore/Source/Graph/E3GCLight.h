@@ -23,14 +23,14 @@ enum : int {
 enum LIGHT_TYPE : int {
     LIGHT_POINT = 0,
     LIGHT_SPOT = 1,
-    LIGHT_INFINITE = 2,              // parallel light from far away
-    LIGHT_DIRECTIONAL = 3,           // a parallel beam with a radius
+    LIGHT_INFINITE = 2,    // parallel light from far away
+    LIGHT_DIRECTIONAL = 3, // a parallel beam with a radius
 };
 
 enum LIGHT_ATTENUATION : int {
     LIGHT_ATTENUATION_NONE = 0,
-    LIGHT_ATTENUATION_LINEAR = 1,    // full up to the inner range, nothing beyond the outer one
-    LIGHT_ATTENUATION_ABC = 2,       // divided by a + b d + c d^2
+    LIGHT_ATTENUATION_LINEAR = 1, // full up to the inner range, nothing beyond the outer one
+    LIGHT_ATTENUATION_ABC = 2,    // divided by a + b d + c d^2
 };
 
 class e3_LIGHT : public e3_OBJECT
@@ -38,7 +38,7 @@ class e3_LIGHT : public e3_OBJECT
 public:
     virtual bool SetTargetNode(e3_NODE* node) = 0;
     virtual e3_NODE* GetTargetNode() = 0;
-    virtual void GetWorldToView(e3_NODE* node, MATRIX3D* matrix) = 0;   // of an eye at the light
+    virtual void GetWorldToView(e3_NODE* node, MATRIX3D* matrix) = 0; // of an eye at the light
 };
 
 class LIGHT3D : public e3_LIGHT
@@ -57,13 +57,13 @@ public:
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
     e3_TYPE GetType() override;
     bool IsTypeOf(e3_TYPE type) override;
-    bool SetScene(e3_SCENE* owner) override;    // null changes nothing
-    bool Compare(e3_GENERIC* other, uint32_t flags) override;   // only itself
+    bool SetScene(e3_SCENE* owner) override;                  // null changes nothing
+    bool Compare(e3_GENERIC* other, uint32_t flags) override; // only itself
     bool HitTest(e3_HITTEST* pick, const MATRIX3D* matrix) override;
     E3RESULT PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
                        RENDER_SPEC2& spec, e3_CONTEXT* context) override;
-    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
-                    RENDER_SPEC& spec, e3_CONTEXT* context) override;
+    E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
+                    e3_CONTEXT* context) override;
     const char* GetNamePrefix() override;
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
     bool Flip(uint32_t flags) override;
@@ -72,7 +72,7 @@ public:
     e3_NODE* GetTargetNode() override;
     void GetWorldToView(e3_NODE* node, MATRIX3D* matrix) override;
 
-    void CopyFrom(LIGHT3D* source);             // all but name, texts, flags and controllers
+    void CopyFrom(LIGHT3D* source); // all but name, texts, flags and controllers
 
     // The icon: 0 bulb, 1 arrow, 2 lamp, 3 disc and cone. Its matrix keeps its size on the screen.
     int GetShape();
@@ -80,16 +80,16 @@ public:
 
     int type = LIGHT_POINT;
     int attenuation = LIGHT_ATTENUATION_NONE;
-    POINT3D position;                           // in the node's space, like the direction
-    POINT3D direction{0, 0, -1};                // in which the light shines; any length
+    POINT3D position;            // in the node's space, like the direction
+    POINT3D direction{0, 0, -1}; // in which the light shines; any length
     POINT3D color{1, 1, 1};
     float multiplier = 1;
     float innerRange = 0;
     float outerRange = 0;
-    float outerCone = 0;                        // full angles; of a directional light: the radii
+    float outerCone = 0; // full angles; of a directional light: the radii
     float innerCone = 0;
     float a = 0, b = 0, c = 0;
-    e3_NODE* targetNode = nullptr;              // not counted: the light listens for its end
+    e3_NODE* targetNode = nullptr; // not counted: the light listens for its end
 
 protected:
     ~LIGHT3D() override;

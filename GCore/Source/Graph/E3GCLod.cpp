@@ -31,35 +31,20 @@ e3_LOD::e3_LOD(e3_SCENE* owner) : e3_NODE(owner) {}
 
 e3_LOD::~e3_LOD() = default;
 
-e3_LOD* e3_LOD::Create(e3_SCENE* owner)
-{
-    return new (std::nothrow) e3_LOD(owner);
-}
+e3_LOD* e3_LOD::Create(e3_SCENE* owner) { return new (std::nothrow) e3_LOD(owner); }
 
-void e3_LOD::DeleteThis()
-{
-    delete this;
-}
+void e3_LOD::DeleteThis() { delete this; }
 
-const char* e3_LOD::GetInterfaceName()
-{
-    return "e3_lod";
-}
+const char* e3_LOD::GetInterfaceName() { return "e3_lod"; }
 
 bool e3_LOD::IsTypeOf(const char* className)
 {
     return !strcasecmp(className, "e3_lod") || e3_NODE::IsTypeOf(className);
 }
 
-e3_TYPE e3_LOD::GetType()
-{
-    return e3_TYPE_LOD;
-}
+e3_TYPE e3_LOD::GetType() { return e3_TYPE_LOD; }
 
-bool e3_LOD::IsTypeOf(e3_TYPE type)
-{
-    return type == e3_TYPE_LOD || e3_NODE::IsTypeOf(type);
-}
+bool e3_LOD::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_LOD || e3_NODE::IsTypeOf(type); }
 
 E3RESULT e3_LOD::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {

@@ -6,16 +6,16 @@
 #include "Graph/E3GCNode.h"
 
 enum E3LOD_TYPE : uint32_t {
-    E3LOD_ALL = 1,         // a plain node
-    E3LOD_SCENE = 2,       // the scene's level of detail
-    E3LOD_FRAMERATE = 5,   // adapts itself; every other value means the first child
+    E3LOD_ALL = 1,       // a plain node
+    E3LOD_SCENE = 2,     // the scene's level of detail
+    E3LOD_FRAMERATE = 5, // adapts itself; every other value means the first child
 };
 
 class e3_LOD : public e3_NODE
 {
 public:
     explicit e3_LOD(e3_SCENE* owner);
-    static e3_LOD* Create(e3_SCENE* owner);   // null when memory runs out
+    static e3_LOD* Create(e3_SCENE* owner); // null when memory runs out
 
     void DeleteThis() override;
     const char* GetInterfaceName() override;
@@ -30,8 +30,8 @@ public:
     virtual e3_NODE* ChooseLOD(uint32_t flags);
     virtual bool SetLodType(E3LOD_TYPE type);
 
-    float chosenLevel = -1;          // below 0 until the first choice
-    e3_NODE* chosenChild = nullptr;  // not counted
+    float chosenLevel = -1;         // below 0 until the first choice
+    e3_NODE* chosenChild = nullptr; // not counted
     E3LOD_TYPE mode = E3LOD_SCENE;
 
 protected:

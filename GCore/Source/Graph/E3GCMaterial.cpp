@@ -28,10 +28,7 @@ POINT3D ColorOf(uint32_t color)
     return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
 }
 
-uint32_t Byte(float part)
-{
-    return Saturate<int>(part * 255) & 0xFF;
-}
+uint32_t Byte(float part) { return Saturate<int>(part * 255) & 0xFF; }
 
 POINT3D Limited(POINT3D color)
 {
@@ -39,10 +36,7 @@ POINT3D Limited(POINT3D color)
     return color;
 }
 
-POINT3D Product(const POINT3D& a, const POINT3D& b)
-{
-    return {a.x * b.x, a.y * b.y, a.z * b.z};
-}
+POINT3D Product(const POINT3D& a, const POINT3D& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
 
 void BuildMatrix(MATERIALMAP& map)
 {
@@ -84,15 +78,9 @@ void MoveBlock(MATERIALBLOCK& from, MATERIALBLOCK& to)
 
 } // namespace
 
-double GlossinessToPhong(double glossiness)
-{
-    return 2 * exp2(10 * glossiness);
-}
+double GlossinessToPhong(double glossiness) { return 2 * exp2(10 * glossiness); }
 
-double PhongToGlossiness(double phong)
-{
-    return phong < 1e-10 ? 0 : log2(phong / 2) / 10;
-}
+double PhongToGlossiness(double phong) { return phong < 1e-10 ? 0 : log2(phong / 2) / 10; }
 
 MATERIAL3D::MATERIAL3D(TSCENE3D* owner)
 {
@@ -111,28 +99,16 @@ MATERIAL3D::~MATERIAL3D()
     DoneShader();
 }
 
-void MATERIAL3D::DeleteThis()
-{
-    delete this;
-}
-const char* MATERIAL3D::GetInterfaceName()
-{
-    return "e3_material";
-}
-e3_TYPE MATERIAL3D::GetType()
-{
-    return e3_TYPE_MATERIAL;
-}
+void MATERIAL3D::DeleteThis() { delete this; }
+const char* MATERIAL3D::GetInterfaceName() { return "e3_material"; }
+e3_TYPE MATERIAL3D::GetType() { return e3_TYPE_MATERIAL; }
 
 bool MATERIAL3D::IsTypeOf(const char* name)
 {
     return !strcasecmp(name, "e3_material") || e3_MATERIAL::IsTypeOf(name);
 }
 
-bool MATERIAL3D::IsTypeOf(e3_TYPE type)
-{
-    return type == e3_TYPE_MATERIAL || type == e3_TYPE_ANY;
-}
+bool MATERIAL3D::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_MATERIAL || type == e3_TYPE_ANY; }
 
 int MATERIAL3D::GetDisplayNameA(char* buffer, int size)
 {

@@ -18,7 +18,7 @@ enum : int {
     e3_PARAM_AMBIENT = 200,
     e3_PARAM_DIFFUSE = 201,
     e3_PARAM_SPECULAR = 202,
-    e3_PARAM_OPTIONS = 203,              // MATERIAL_OPTION
+    e3_PARAM_OPTIONS = 203, // MATERIAL_OPTION
     e3_PARAM_MAP0FILE = 204,
     e3_PARAM_MAP0USCALE = 205,
     e3_PARAM_MAP0VSCALE = 206,
@@ -61,7 +61,7 @@ enum MATERIAL_MAPPARAM : int {
     MAPPARAM_ANGLE = 6,
     MAPPARAM_AMOUNT = 7,
     MAPPARAM_FILEA = 8,
-    MAPPARAM_HANDLE = 9,                 // a bitmap's memory handle
+    MAPPARAM_HANDLE = 9, // a bitmap's memory handle
     MAPPARAM_FILEW = 10,
     MAPPARAM_PICTURE = 11,
     MAPPARAM_WORDA = 12,
@@ -92,21 +92,21 @@ enum MATERIAL_MAPID : int {
     MAP_AMBIENT = 6,
     MAP_EMISSION = 7,
     MAP_SPECULARSTRENGTH = 8,
-    MAP_GLOSSINESS = 9,                  // the rest is free
+    MAP_GLOSSINESS = 9, // the rest is free
     MAP_COUNT = 26,
 };
 
 enum MATERIAL_MAPFLAG : uint32_t {
     MAPFLAG_CLAMPU = 0x1,
     MAPFLAG_CLAMPV = 0x2,
-    MAPFLAG_CENTERED = 0x4,              // the transform turns and scales about (0.5, 0.5)
-    MAPFLAG_MODULATE = 0x8,              // the picture multiplies the colour instead of covering it
-    MAPFLAG_DIFFUSE = 0x10,              // set on map 0; no meaning of its own
+    MAPFLAG_CENTERED = 0x4, // the transform turns and scales about (0.5, 0.5)
+    MAPFLAG_MODULATE = 0x8, // the picture multiplies the colour instead of covering it
+    MAPFLAG_DIFFUSE = 0x10, // set on map 0; no meaning of its own
 };
 
 struct MATERIALMAP {
     uint32_t flags = 0;
-    uint32_t wordA = 0;                  // kept for modules, like wordB and secondName
+    uint32_t wordA = 0; // kept for modules, like wordB and secondName
     uint32_t wordB = 0;
     float uScale = 1;
     float vScale = 1;
@@ -117,10 +117,10 @@ struct MATERIALMAP {
     // 0: the mesh's texture coordinates; else it needs none. Mesh conversions take the first map
     // whose source is the number of a texture channel for that channel.
     uint16_t source = 0;
-    float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}};   // (u, v, 1) x matrix; derived by Update
+    float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}}; // (u, v, 1) x matrix; derived by Update
     e3_STRING fileName;
     e3_STRING secondName;
-    TPicture* picture = nullptr;         // one reference, one scene use, one use of this map
+    TPicture* picture = nullptr; // one reference, one scene use, one use of this map
 };
 
 // The properties without the maps, as they are on a material that has no scene.
@@ -134,7 +134,7 @@ struct MATERIALVALUES {
     float value222 = 0.1f;
     float reflection = 0;
     float value226 = 1.5f;
-    int shadingModel = 2;                // 0 flat, 1 Gouraud, 2 Phong, 3 metal, 4 Blinn
+    int shadingModel = 2; // 0 flat, 1 Gouraud, 2 Phong, 3 metal, 4 Blinn
     float opacity = 1;
     float angle211 = 0.5585054f;
     float value233 = 1;
@@ -145,18 +145,18 @@ struct MATERIALVALUES {
     float value231 = 1;
 
     // Derived by Update.
-    POINT3D litBase;                     // ambient light and emission
-    POINT3D litDiffuse;                  // white where a picture takes the colour's place
+    POINT3D litBase;    // ambient light and emission
+    POINT3D litDiffuse; // white where a picture takes the colour's place
     POINT3D litSpecular;
     float phong = 0;
-    uint32_t packedDiffuse = 0;          // 0x00BBGGRR
+    uint32_t packedDiffuse = 0; // 0x00BBGGRR
     int alpha = 255;
     bool transparent = false;
-    uint32_t mapMask = 0;                // bit k: map k has a picture
+    uint32_t mapMask = 0; // bit k: map k has a picture
 
-    POINT3D savedColors[4];              // while a mesh tints the four colours
-    uint32_t useCount = 0;               // scratch of those who count uses; they clear it first
-    bool texturesLoaded = false;         // the scene has looked up the maps' files
+    POINT3D savedColors[4];      // while a mesh tints the four colours
+    uint32_t useCount = 0;       // scratch of those who count uses; they clear it first
+    bool texturesLoaded = false; // the scene has looked up the maps' files
 };
 
 struct MATERIALBLOCK : MATERIALVALUES {
@@ -198,8 +198,8 @@ public:
     bool IsTypeOf(e3_TYPE type) override;
     void Update(uint32_t flags) override;
     int GetDisplayNameA(char* buffer, int size) override;
-    MATERIAL3D* Clone(uint32_t flags) override;   // a new material of the scene
-    bool Compare(e3_GENERIC* other, uint32_t flags) override;   // operator==
+    MATERIAL3D* Clone(uint32_t flags) override;               // a new material of the scene
+    bool Compare(e3_GENERIC* other, uint32_t flags) override; // operator==
 
     e3_PICTURE* GetPicture(int map) override;
     int MapTexturePoints(const POINT2D* in, POINT2D* out, const int* index, int count,
@@ -212,7 +212,7 @@ public:
     bool SetShaderEx(e3_SHADER* newShader) override;
     bool IsDefault() override;
 
-    void SetDefault();                          // keeps the maps' names, pictures and flags
+    void SetDefault(); // keeps the maps' names, pictures and flags
     void DuplicateFrom(const MATERIAL3D* source);
 
     // Moves the properties, map names and pictures included, into the target; null means the
@@ -221,13 +221,13 @@ public:
     void Restore();
     void DoneShader();
 
-    e3_SHADER* shader = nullptr;                // one reference
-    e3_interface* attached = nullptr;           // one reference, given up with the next change
+    e3_SHADER* shader = nullptr;      // one reference
+    e3_interface* attached = nullptr; // one reference, given up with the next change
     std::unique_ptr<MATERIALBLOCK> backup;
-    uint32_t options = 0;                       // MATERIAL_OPTION
-    e3_STRING textureFolder;                    // ends in a slash
-    MATERIAL3D* replacement = nullptr;          // which ReplaceMaterials of meshes puts in place
-    MATCOPY* transformBackup = nullptr;         // while an export changes the colours
+    uint32_t options = 0;               // MATERIAL_OPTION
+    e3_STRING textureFolder;            // ends in a slash
+    MATERIAL3D* replacement = nullptr;  // which ReplaceMaterials of meshes puts in place
+    MATCOPY* transformBackup = nullptr; // while an export changes the colours
 
 protected:
     ~MATERIAL3D() override;
@@ -241,7 +241,7 @@ private:
     e3_WORD SetMapHandle(int index, void* handle, uint32_t& change);
     void SetMapPicture(int index, TPicture* picture, uint32_t& change);
     bool UsesTextureAlpha() const;
-    void TakePicture(int index, TPicture* picture);   // in place of the map's own
+    void TakePicture(int index, TPicture* picture); // in place of the map's own
     void DropPicture(int index);
     void OnMapChanged(int index);
     void OnTransparencyChanged();
@@ -252,5 +252,5 @@ private:
 // Equal enough for a scene to keep only one of them.
 bool operator==(const MATERIAL3D& a, const MATERIAL3D& b);
 
-double GlossinessToPhong(double glossiness);    // 2 x 2^(10 g)
+double GlossinessToPhong(double glossiness); // 2 x 2^(10 g)
 double PhongToGlossiness(double phong);

@@ -50,10 +50,7 @@ constexpr FLOATCHUNK FLOATCHUNKS[] = {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_EMISSIVE, e3_PARAM_DIFFUSE, e3_PARAM_SPECULAR};
 
-template<class Value> e3_WORD WordOf(Value& value)
-{
-    return reinterpret_cast<e3_WORD>(&value);
-}
+template<class Value> e3_WORD WordOf(Value& value) { return reinterpret_cast<e3_WORD>(&value); }
 
 void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
 {
@@ -62,14 +59,8 @@ void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
     stream->CloseChunk();
 }
 
-uint32_t UsualFlags(int map)
-{
-    return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0;
-}
-uint16_t UsualSource(int map)
-{
-    return map == MAP_REFLECTION ? 0xFFFF : 0;
-}
+uint32_t UsualFlags(int map) { return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0; }
+uint16_t UsualSource(int map) { return map == MAP_REFLECTION ? 0xFFFF : 0; }
 
 bool HasUsualTransform(const MATERIALMAP& map)
 {

@@ -63,20 +63,11 @@ e3_NODE::~e3_NODE()
     }
 }
 
-e3_NODE* e3_NODE::Create(e3_SCENE* owner)
-{
-    return new (std::nothrow) e3_NODE(owner);
-}
+e3_NODE* e3_NODE::Create(e3_SCENE* owner) { return new (std::nothrow) e3_NODE(owner); }
 
-void e3_NODE::DeleteThis()
-{
-    delete this;
-}
+void e3_NODE::DeleteThis() { delete this; }
 
-const char* e3_NODE::GetInterfaceName()
-{
-    return "e3_node";
-}
+const char* e3_NODE::GetInterfaceName() { return "e3_node"; }
 
 // The one class name that is compared with its case.
 bool e3_NODE::IsTypeOf(const char* className)
@@ -84,15 +75,9 @@ bool e3_NODE::IsTypeOf(const char* className)
     return !strcmp(className, "e3_node") || e3_GENERIC::IsTypeOf(className);
 }
 
-e3_TYPE e3_NODE::GetType()
-{
-    return e3_TYPE_NODE;
-}
+e3_TYPE e3_NODE::GetType() { return e3_TYPE_NODE; }
 
-bool e3_NODE::IsTypeOf(e3_TYPE type)
-{
-    return type == e3_TYPE_NODE || e3_GENERIC::IsTypeOf(type);
-}
+bool e3_NODE::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_NODE || e3_GENERIC::IsTypeOf(type); }
 
 bool e3_NODE::SetScene(e3_SCENE* owner)
 {

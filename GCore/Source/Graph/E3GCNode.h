@@ -23,10 +23,10 @@ class TreeLevel;
 // Numbered parameters that nodes add to those of every named object.
 enum : int {
     e3_PARAM_LOCALMATRIX = 99,
-    e3_PARAM_VISIBLE = 100,      // the inverse of e3_FLAG_HIDDEN
+    e3_PARAM_VISIBLE = 100, // the inverse of e3_FLAG_HIDDEN
     e3_PARAM_FLAG8 = 101,
     e3_PARAM_FLAG10 = 102,
-    e3_PARAM_WIRECOLOR = 103,    // a POINT3D of 0 to 1, or the colour word
+    e3_PARAM_WIRECOLOR = 103, // a POINT3D of 0 to 1, or the colour word
     e3_PARAM_OPACITY = 210,
     e3_PARAM_RENDERMODE = 301,
     e3_PARAM_ROLL = 500,
@@ -34,22 +34,22 @@ enum : int {
 
 // What Enum and GetWorldMatrix understand in their flags.
 enum : uint32_t {
-    e3_ENUM_SELF = 0x200,        // begin with the node itself
+    e3_ENUM_SELF = 0x200, // begin with the node itself
 
-    e3_WORLD_EXTRA = 0x1,        // include the node's extra matrix
-    e3_WORLD_REST = 0x10000,     // a node with e3_FLAG_RESTISWORLD answers its rest matrix
+    e3_WORLD_EXTRA = 0x1,    // include the node's extra matrix
+    e3_WORLD_REST = 0x10000, // a node with e3_FLAG_RESTISWORLD answers its rest matrix
 };
 
 // Which objects count in GetBoundingBox.
 enum e3_FILTER : uint32_t {
-    e3_FILTER_HIDDEN = 0x1,      // hidden nodes too
+    e3_FILTER_HIDDEN = 0x1, // hidden nodes too
     e3_FILTER_RENDERABLES = 0x2,
     e3_FILTER_LIGHTS = 0x4,
     e3_FILTER_CAMERAS = 0x8,
     e3_FILTER_BONES = 0x10,
     e3_FILTER_SPRITES = 0x20,
     e3_FILTER_ALL = 0xFE,
-    e3_FILTER_EMPTY = 0x1000,    // nodes without an object
+    e3_FILTER_EMPTY = 0x1000, // nodes without an object
 };
 
 // The answer 0 leaves out the node's children.
@@ -64,7 +64,7 @@ class e3_NODE : public e3_GENERIC
 {
 public:
     explicit e3_NODE(e3_SCENE* owner);
-    static e3_NODE* Create(e3_SCENE* owner);   // null when memory runs out
+    static e3_NODE* Create(e3_SCENE* owner); // null when memory runs out
 
     void DeleteThis() override;
     const char* GetInterfaceName() override;
@@ -77,7 +77,7 @@ public:
     e3_TYPE GetType() override;
     bool IsTypeOf(e3_TYPE type) override;
     int GetDisplayNameA(char* buffer, int size) override;
-    e3_NODE* Clone(uint32_t flags) override;   // shares the payload objects and controllers
+    e3_NODE* Clone(uint32_t flags) override; // shares the payload objects and controllers
     uint32_t Animate(float time, uint32_t flags) override;
     bool ActivateRange(e3_MAINRANGE* range) override;
     bool SetScene(e3_SCENE* owner) override;
@@ -86,9 +86,9 @@ public:
     virtual bool SetMatrix(const MATRIX3D* matrix, bool extra);
     virtual bool GetMatrix(MATRIX3D* matrix, bool extra);
     virtual bool GetWorldMatrix(MATRIX3D* matrix, uint32_t flags);
-    virtual bool SetWorldMatrix(const MATRIX3D* matrix, bool extra);   // false for the extra matrix
+    virtual bool SetWorldMatrix(const MATRIX3D* matrix, bool extra); // false for the extra matrix
     virtual bool SetRestMatrix(const MATRIX3D* matrix);
-    virtual bool Transform(const MATRIX3D* matrix, bool world);   // after the local matrix
+    virtual bool Transform(const MATRIX3D* matrix, bool world); // after the local matrix
 
     // The payload objects of the subtree that pass the filter, under the matrix. False when empty.
     virtual bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context,
@@ -99,9 +99,9 @@ public:
     // Flags other than 0 become the child's. The child belongs to this node; the caller gets no
     // reference.
     virtual e3_NODE* CreateChild(uint32_t flags, const char* nodeClass, const char* objectClass);
-    virtual bool AddChild(e3_NODE* child);     // refuses the node itself and its ancestors
-    virtual bool SetParent(e3_NODE* newParent);   // null detaches; the local matrix stays
-    virtual bool RemoveChild(e3_NODE* child);  // it dies unless somebody else holds a reference
+    virtual bool AddChild(e3_NODE* child);      // refuses the node itself and its ancestors
+    virtual bool SetParent(e3_NODE* newParent); // null detaches; the local matrix stays
+    virtual bool RemoveChild(e3_NODE* child);   // it dies unless somebody else holds a reference
 
     virtual E3RESULT Draw(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_CONTEXT* context);
     virtual bool SetObject(e3_OBJECT* payload);
@@ -110,12 +110,12 @@ public:
     virtual bool EnumEx(uint32_t flags, const MATRIX3D* matrix, e3_ENUMEXPROC callback,
                         e3_WORD user);
     virtual int GetNumberOfObjects(e3_TYPE type);
-    virtual int GetObjectsList(e3_COLLECTION* list, e3_TYPE type);   // a reference on each
-    virtual bool InvalidateBoundingBox();      // false when it was invalid already
+    virtual int GetObjectsList(e3_COLLECTION* list, e3_TYPE type); // a reference on each
+    virtual bool InvalidateBoundingBox(); // false when it was invalid already
     virtual bool AddModifier(const char* className);
-    virtual bool SetRoll(float angle);         // of the node's camera, in radians; answers false
+    virtual bool SetRoll(float angle); // of the node's camera, in radians; answers false
     virtual float GetRoll();
-    virtual e3_OBJECT* CastObject(e3_TYPE type);   // the payload if it is of the type
+    virtual e3_OBJECT* CastObject(e3_TYPE type); // the payload if it is of the type
     virtual void DrawSelection(e3_VIEWPORT* viewport, const MATRIX3D* matrix,
                                const MATRIX3D* objectMatrix, const MATRIX3D* childMatrix,
                                e3_CONTEXT* context);
@@ -130,16 +130,16 @@ public:
     e3_NODE* previous = nullptr;
     e3_NODE* firstChild = nullptr;
     e3_NODE* lastChild = nullptr;
-    std::unique_ptr<MATRIX3D> extraMatrix;   // null means the identity, or none
+    std::unique_ptr<MATRIX3D> extraMatrix; // null means the identity, or none
     std::unique_ptr<MATRIX3D> localMatrix;
-    std::unique_ptr<MATRIX3D> restMatrix;    // in the world
-    e3_OBJECT* object = nullptr;             // one reference
-    BOX3D bounds;                            // of the subtree, in the space of the node's children
-    bool boundsValid = false;                // UpdateBoundingBox makes it so
-    uint32_t wireColor = 0;                  // 0x00BBGGRR
+    std::unique_ptr<MATRIX3D> restMatrix; // in the world
+    e3_OBJECT* object = nullptr;          // one reference
+    BOX3D bounds;                         // of the subtree, in the space of the node's children
+    bool boundsValid = false;             // UpdateBoundingBox makes it so
+    uint32_t wireColor = 0;               // 0x00BBGGRR
     float opacity = 1;
     RENDER_MODE renderMode = RENDER_MODE_DEFAULT;
-    int32_t drawBias = 0;                    // not 0: drawn nearer to the eye, or farther
+    int32_t drawBias = 0; // not 0: drawn nearer to the eye, or farther
 
 protected:
     ~e3_NODE() override;
@@ -148,10 +148,10 @@ protected:
     virtual e3_NODE* ChooseChild(bool picking);
 
 private:
-    void UpdateSection();                    // after the node has changed what is cut or shadowed
+    void UpdateSection(); // after the node has changed what is cut or shadowed
     void RemoveFromLists(e3_NODE* branch);
     E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);
     e3_NODE* CopyWithoutChildren();
 
-    bool listed = false;                     // in the scene's nodeList
+    bool listed = false; // in the scene's nodeList
 };

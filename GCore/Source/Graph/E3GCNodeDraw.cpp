@@ -271,10 +271,7 @@ void e3_NODE::ChildsHitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
         child->HitTest(pick, matrix);
 }
 
-e3_NODE* e3_NODE::ChooseChild(bool)
-{
-    return nullptr;
-}
+e3_NODE* e3_NODE::ChooseChild(bool) { return nullptr; }
 
 void AddZListItem(e3_HITTEST* pick, e3_NODE* node)
 {

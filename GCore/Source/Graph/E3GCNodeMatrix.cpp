@@ -51,10 +51,7 @@ bool e3_NODE::GetMatrix(MATRIX3D* matrix, bool extra)
     return true;
 }
 
-bool e3_NODE::SetRestMatrix(const MATRIX3D* matrix)
-{
-    return Store(restMatrix, matrix);
-}
+bool e3_NODE::SetRestMatrix(const MATRIX3D* matrix) { return Store(restMatrix, matrix); }
 
 // Ancestors give their local matrices only. The products are formed from the root downwards, like
 // those of the tree walks, so that both give the same bits.

@@ -42,25 +42,13 @@ E3RESULT e3_OBJECT::UpdateGeometryCache(uint32_t, const MATRIX3D*, e3_VIEWPORT*,
     return E3_NOTIMPLEMENTED;
 }
 
-bool e3_OBJECT::FlushGeometryCache(uint32_t)
-{
-    return false;
-}
+bool e3_OBJECT::FlushGeometryCache(uint32_t) { return false; }
 
-bool e3_OBJECT::DestroyGeometryCache(uint32_t)
-{
-    return false;
-}
+bool e3_OBJECT::DestroyGeometryCache(uint32_t) { return false; }
 
-uint32_t e3_OBJECT::GetRequiredCache(RENDER_MODE, uint32_t)
-{
-    return 0;
-}
+uint32_t e3_OBJECT::GetRequiredCache(RENDER_MODE, uint32_t) { return 0; }
 
-bool e3_OBJECT::HitTest(e3_HITTEST*, const MATRIX3D*)
-{
-    return false;
-}
+bool e3_OBJECT::HitTest(e3_HITTEST*, const MATRIX3D*) { return false; }
 
 E3RESULT e3_OBJECT::PreRender(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC2&, e3_CONTEXT*)
 {
@@ -91,55 +79,25 @@ bool e3_OBJECT::PostConvert(e3_CONVERT* record)
     return mesh->PostConvert(record);
 }
 
-const char* e3_OBJECT::GetNamePrefix()
-{
-    return "$$";
-}
+const char* e3_OBJECT::GetNamePrefix() { return "$$"; }
 
-bool e3_OBJECT::GetBoundingBox(BOX3D*, const MATRIX3D*, e3_CONTEXT*)
-{
-    return false;
-}
+bool e3_OBJECT::GetBoundingBox(BOX3D*, const MATRIX3D*, e3_CONTEXT*) { return false; }
 
-bool e3_OBJECT::Flip(uint32_t)
-{
-    return false;
-}
+bool e3_OBJECT::Flip(uint32_t) { return false; }
 
-bool e3_OBJECT::Transform(const MATRIX3D*)
-{
-    return false;
-}
+bool e3_OBJECT::Transform(const MATRIX3D*) { return false; }
 
-bool e3_OBJECT::PostProcess(e3_NODE*, e3_CONTEXT*)
-{
-    return false;
-}
+bool e3_OBJECT::PostProcess(e3_NODE*, e3_CONTEXT*) { return false; }
 
-e3_MESH* e3_OBJECT::EvaluateMesh(uint32_t, e3_CONTEXT*)
-{
-    return nullptr;
-}
+e3_MESH* e3_OBJECT::EvaluateMesh(uint32_t, e3_CONTEXT*) { return nullptr; }
 
-uint32_t e3_OBJECT::GetNumberOfPoints(e3_CONTEXT*)
-{
-    return 0;
-}
+uint32_t e3_OBJECT::GetNumberOfPoints(e3_CONTEXT*) { return 0; }
 
-POINT3D e3_OBJECT::GetPoint(uint32_t)
-{
-    return {};
-}
+POINT3D e3_OBJECT::GetPoint(uint32_t) { return {}; }
 
-bool e3_OBJECT::SetPoint(uint32_t, const POINT3D&)
-{
-    return false;
-}
+bool e3_OBJECT::SetPoint(uint32_t, const POINT3D&) { return false; }
 
-int e3_OBJECT::Dialog(e3_IODIALOG*)
-{
-    return 0;
-}
+int e3_OBJECT::Dialog(e3_IODIALOG*) { return 0; }
 
 bool e3_RENDERABLE::IsTypeOf(const char* className)
 {

@@ -46,11 +46,11 @@ public:
     virtual bool Convert(e3_CONVERT* record, e3_CONTEXT* context);
     virtual bool PostConvert(e3_CONVERT* record);
 
-    virtual const char* GetNamePrefix();   // of the generated name of an unnamed node
+    virtual const char* GetNamePrefix(); // of the generated name of an unnamed node
     virtual bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context);
-    virtual bool Flip(uint32_t flags);     // exchanges Y and Z
+    virtual bool Flip(uint32_t flags); // exchanges Y and Z
     virtual bool Transform(const MATRIX3D* matrix);
-    virtual bool PostProcess(e3_NODE* node, e3_CONTEXT* context);   // once, after a load
+    virtual bool PostProcess(e3_NODE* node, e3_CONTEXT* context); // once, after a load
 
     // A mesh that looks like the object, with a reference for the caller. Flag 1: a mesh may answer
     // itself instead of a copy.
@@ -61,7 +61,7 @@ public:
     virtual bool SetPoint(uint32_t index, const POINT3D& point);
     virtual int Dialog(e3_IODIALOG* dialog);
 
-    uint32_t cacheflags = 0;   // valid parts of the cached render geometry, see E3GCRenderVertex.h
+    uint32_t cacheflags = 0; // valid parts of the cached render geometry, see E3GCRenderVertex.h
 };
 
 class e3_RENDERABLE : public e3_OBJECT

@@ -5,10 +5,7 @@
 namespace
 {
 
-constexpr uint32_t Color(int r, int g, int b)
-{
-    return r | g << 8 | b << 16;
-}
+constexpr uint32_t Color(int r, int g, int b) { return r | g << 8 | b << 16; }
 
 // One part of a pure hue, 0 to 255. Hues are steps of 15 degrees from red; a part is full within 60
 // degrees of its own colour (at step center) and gone from 120 degrees on.

@@ -102,10 +102,7 @@ template<class T> e3_WORD Take(const T& stored, e3_WORD value, e3_VALUETYPE)
     return 1;
 }
 
-e3_WORD Take(uint32_t stored, e3_WORD, e3_VALUETYPE)
-{
-    return stored;
-}
+e3_WORD Take(uint32_t stored, e3_WORD, e3_VALUETYPE) { return stored; }
 
 e3_WORD Take(float stored, e3_WORD value, e3_VALUETYPE type)
 {
@@ -138,56 +135,20 @@ e3_WORD Take(const Object& stored, e3_WORD, e3_VALUETYPE)
     return reinterpret_cast<e3_WORD>(stored.get());
 }
 
-bool Equal(const MATRIX3D& a, const MATRIX3D& b)
-{
-    return a.Equal(b, 1e-6f);
-}
-bool Equal(const e3_STRING& a, const e3_STRING& b)
-{
-    return a.Compare(b) == 0;
-}
-bool Equal(const e3_GUID&, const e3_GUID&)
-{
-    return false;
-}
-template<class T> bool Equal(const T& a, const T& b)
-{
-    return a == b;
-}
+bool Equal(const MATRIX3D& a, const MATRIX3D& b) { return a.Equal(b, 1e-6f); }
+bool Equal(const e3_STRING& a, const e3_STRING& b) { return a.Compare(b) == 0; }
+bool Equal(const e3_GUID&, const e3_GUID&) { return false; }
+template<class T> bool Equal(const T& a, const T& b) { return a == b; }
 
 // The stream forms.
-void Write(uint32_t v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    stream->WriteLong(v);
-}
-void Write(float v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    stream->_WriteData(&v, 1, sizeof v);
-}
-void Write(double v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    stream->_WriteData(&v, 1, sizeof v);
-}
-void Write(const POINT3D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    stream->_WriteData(&v, 3, 4);
-}
-void Write(const POINT2D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    stream->_WriteData(&v, 2, 4);
-}
-void Write(const MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    v.Save(stream, 0, true);
-}
-void Write(const e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    v.Save(stream, 0);
-}
-void Write(const e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    v.Save(stream, 0);
-}
+void Write(uint32_t v, e3_STREAM* stream, e3_CONTEXT*) { stream->WriteLong(v); }
+void Write(float v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
+void Write(double v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
+void Write(const POINT3D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 3, 4); }
+void Write(const POINT2D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 2, 4); }
+void Write(const MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0, true); }
+void Write(const e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
+void Write(const e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
 
 void Write(const Binary& v, e3_STREAM* stream, e3_CONTEXT*)
 {
@@ -209,38 +170,14 @@ void Write(const Object& v, e3_STREAM* stream, e3_CONTEXT* context)
 }
 
 // False when the stream holds less than the value claims.
-bool Read(uint32_t& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return v = stream->ReadLong(), true;
-}
-bool Read(float& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return stream->_ReadData(&v, 1, sizeof v);
-}
-bool Read(double& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return stream->_ReadData(&v, 1, sizeof v);
-}
-bool Read(POINT3D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return stream->_ReadData(&v, 3, 4);
-}
-bool Read(POINT2D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return stream->_ReadData(&v, 2, 4);
-}
-bool Read(MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return v.Load(stream);
-}
-bool Read(e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return v.Load(stream);
-}
-bool Read(e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*)
-{
-    return v.Load(stream);
-}
+bool Read(uint32_t& v, e3_STREAM* stream, e3_CONTEXT*) { return v = stream->ReadLong(), true; }
+bool Read(float& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 1, sizeof v); }
+bool Read(double& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 1, sizeof v); }
+bool Read(POINT3D& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 3, 4); }
+bool Read(POINT2D& v, e3_STREAM* stream, e3_CONTEXT*) { return stream->_ReadData(&v, 2, 4); }
+bool Read(MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
+bool Read(e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
+bool Read(e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*) { return v.Load(stream); }
 
 bool Read(Binary& v, e3_STREAM* stream, e3_CONTEXT*)
 {
@@ -274,25 +211,13 @@ struct TParam {
     e3_VALUETYPE Type() const { return TYPES[value.index()]; }
 };
 
-e3_PARAM::~e3_PARAM()
-{
-    e3_PARAM::Clear();
-}
+e3_PARAM::~e3_PARAM() { e3_PARAM::Clear(); }
 
-e3_PARAM* e3_PARAM::Create()
-{
-    return new (std::nothrow) e3_PARAM;
-}
+e3_PARAM* e3_PARAM::Create() { return new (std::nothrow) e3_PARAM; }
 
-void e3_PARAM::DeleteThis()
-{
-    delete this;
-}
+void e3_PARAM::DeleteThis() { delete this; }
 
-const char* e3_PARAM::GetInterfaceName()
-{
-    return "e3_param";
-}
+const char* e3_PARAM::GetInterfaceName() { return "e3_param"; }
 
 TParam* e3_PARAM::Search(int id, e3_VALUETYPE type, bool create)
 {
@@ -318,10 +243,7 @@ TParam* e3_PARAM::Search(int id, e3_VALUETYPE type, bool create)
     return record;
 }
 
-void e3_PARAM::Delete(TParam* record)
-{
-    delete record;
-}
+void e3_PARAM::Delete(TParam* record) { delete record; }
 
 bool e3_PARAM::SetValue(int id, e3_WORD value, e3_VALUETYPE type)
 {
@@ -375,10 +297,7 @@ bool e3_PARAM::DeleteValue(int id)
     return true;
 }
 
-int e3_PARAM::GetCount()
-{
-    return static_cast<int>(records.size());
-}
+int e3_PARAM::GetCount() { return static_cast<int>(records.size()); }
 
 bool e3_PARAM::Compare(e3_PARAM* other)
 {

@@ -9,5 +9,5 @@ class e3_MATERIAL;
 class e3_SHADER : public e3_REFSOURCE
 {
 public:
-    virtual int Attach(e3_MATERIAL* material, e3_WORD p1, e3_WORD p2) = 0;   // p1 and p2 are 0
+    virtual int Attach(e3_MATERIAL* material, e3_WORD p1, e3_WORD p2) = 0; // p1 and p2 are 0
 };

@@ -8,7 +8,7 @@
 #include "Graph/E3GCNode.h"
 
 // Calls enter for a node, then visits its children if the answer was true, then calls leave.
-template <class Enter, class Leave> void WalkTree(e3_NODE* top, Enter enter, Leave leave)
+template<class Enter, class Leave> void WalkTree(e3_NODE* top, Enter enter, Leave leave)
 {
     std::vector<e3_NODE*> path;
     for (e3_NODE* node = top;;) {
@@ -29,7 +29,7 @@ template <class Enter, class Leave> void WalkTree(e3_NODE* top, Enter enter, Lea
     }
 }
 
-template <class Enter> void WalkTree(e3_NODE* top, Enter enter)
+template<class Enter> void WalkTree(e3_NODE* top, Enter enter)
 {
     WalkTree(top, enter, [](e3_NODE*) {});
 }
@@ -40,8 +40,8 @@ class TreeLevel
 {
 public:
     e3_NODE* node = nullptr;
-    e3_NODE* onlyChild = nullptr;        // the walk leaves out the others
-    const MATRIX3D* parent = nullptr;    // what the level above has for its children
+    e3_NODE* onlyChild = nullptr;     // the walk leaves out the others
+    const MATRIX3D* parent = nullptr; // what the level above has for its children
     const MATRIX3D* object = nullptr;
     const MATRIX3D* children = nullptr;
 
@@ -71,7 +71,7 @@ private:
 
 // The same with matrices. choose(node) names the only child to visit, or null for all of them; a
 // false answer of leave ends the walk, and is the result.
-template <class Choose, class Enter, class Leave>
+template<class Choose, class Enter, class Leave>
 bool WalkTree(e3_NODE* top, const MATRIX3D* matrix, Choose choose, Enter enter, Leave leave)
 {
     std::vector<std::unique_ptr<TreeLevel>> levels;

@@ -15,15 +15,15 @@ typedef struct _GtkWidget GtkWidget;
 struct MRKTEXT {
     std::string faceName = "Arial";
     int size = 16;
-    const wchar_t* text = L"*";            // lines end with CR LF
-    uint32_t color = 0xD5FFFF;             // 0x00BBGGRR, of the text
+    const wchar_t* text = L"*"; // lines end with CR LF
+    uint32_t color = 0xD5FFFF;  // 0x00BBGGRR, of the text
     uint32_t color2 = 0;
     uint32_t color3 = 0;
-    const tagLOGFONTW* font = nullptr;     // goes before faceName and size
-    uint32_t shapeStyle = 0;               // e3_SHAPESTYLE
-    POINT3D extent;                        // size factors
+    const tagLOGFONTW* font = nullptr; // goes before faceName and size
+    uint32_t shapeStyle = 0;           // e3_SHAPESTYLE
+    POINT3D extent;                    // size factors
     GtkWidget* window = nullptr;
-    GdkDrawable* drawable = nullptr;       // target of DrawACircle
+    GdkDrawable* drawable = nullptr; // target of DrawACircle
 
     // Made by Make: a new picture with a reference for the caller, or null, and its size in pixels.
     e3_PICTURE* picture = nullptr;
@@ -31,5 +31,5 @@ struct MRKTEXT {
     int height = 0;
 
     bool Make();
-    void DrawACircle();   // the outline of a round label, into drawable
+    void DrawACircle(); // the outline of a round label, into drawable
 };

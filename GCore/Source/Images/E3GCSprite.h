@@ -16,21 +16,21 @@ class e3_SPRITE;
 class MATERIAL3D;
 
 enum e3_SPRITEFLAG : uint32_t {
-    e3_SPRITE_LABEL = 0x001,         // a label sprite
-    e3_SPRITE_ONTOP = 0x200,         // painted over the model
-    e3_SPRITE_OWNPICTURE = 0x800,    // the label picture comes from outside; the text makes none
+    e3_SPRITE_LABEL = 0x001,      // a label sprite
+    e3_SPRITE_ONTOP = 0x200,      // painted over the model
+    e3_SPRITE_OWNPICTURE = 0x800, // the label picture comes from outside; the text makes none
 };
 
 // Text that a markup sprite writes into its label by itself.
 enum e3_MARKUPKIND : uint32_t {
-    e3_MARKUP_PLAIN = 1,        // none: what measurements and overlays make
-    e3_MARKUP_COORDINATE = 2,   // of the first anchor
-    e3_MARKUP_DISTANCE = 3,     // between the first two
+    e3_MARKUP_PLAIN = 1,      // none: what measurements and overlays make
+    e3_MARKUP_COORDINATE = 2, // of the first anchor
+    e3_MARKUP_DISTANCE = 3,   // between the first two
 };
 
 enum e3_SHAPESTYLE : uint32_t {
-    e3_SHAPE_RECTANGLE = 0,   // of the label; it cuts the lines of an outline mesh
-    e3_SHAPE_CIRCLE = 1,      // around the handle point; lines end at it
+    e3_SHAPE_RECTANGLE = 0, // of the label; it cuts the lines of an outline mesh
+    e3_SHAPE_CIRCLE = 1,    // around the handle point; lines end at it
 };
 
 // A font as the label helpers know it. The engine stores it and hands it on.
@@ -45,19 +45,19 @@ static_assert(sizeof(tagLOGFONTW) == 156, "its size in files");
 // One step of a drag with the manipulation widget.
 struct E3_TRANSFORMINFO {
     MATRIX3D drag;
-    int x = 0, y = 0;                   // the pointer in viewport pixels
-    uint32_t axes = 0;                  // bit 0 x, bit 1 y, bit 2 z
-    uint32_t mode = 0;                  // of the widget, see WIDGETSTATE
+    int x = 0, y = 0;  // the pointer in viewport pixels
+    uint32_t axes = 0; // bit 0 x, bit 1 y, bit 2 z
+    uint32_t mode = 0; // of the widget, see WIDGETSTATE
     e3_VIEWPORT* viewport = nullptr;
 };
 
 class e3_SPRITE : public e3_OBJECT
 {
 public:
-    virtual bool SetText(const wchar_t* text) = 0;   // false: no material to show it, or no change
+    virtual bool SetText(const wchar_t* text) = 0; // false: no material to show it, or no change
     virtual bool SetFont(const tagLOGFONTW* font) = 0;
     virtual bool GetFont(tagLOGFONTW* font) = 0;
-    virtual void UpdatePicture() = 0;                // draws the label into the material
+    virtual void UpdatePicture() = 0; // draws the label into the material
 
     virtual E3MARKNOT* AddKnot() = 0;
     virtual E3MARKANCHOR* AddAnchor() = 0;
@@ -77,19 +77,19 @@ public:
 
     virtual bool FillObjectDialog(e3_IODIALOG* dialog) = 0;
 
-    uint32_t spriteFlags = 0;          // e3_SPRITEFLAG
-    POINT3D labelPosition;             // a label sprite's: fractions of the viewport, depth 0 to 1;
-                                       // a markup sprite's: in the world, the centre of its handles
-    POINT2D hotSpot;                   // what sits there, as fractions of the label's size
-    POINT2D labelSize;                 // in pixels, before the scene's label zoom
-    POINT2D texOffset;                 // the part of the material's picture that shows the label
+    uint32_t spriteFlags = 0; // e3_SPRITEFLAG
+    POINT3D labelPosition;    // a label sprite's: fractions of the viewport, depth 0 to 1;
+                              // a markup sprite's: in the world, the centre of its handles
+    POINT2D hotSpot;          // what sits there, as fractions of the label's size
+    POINT2D labelSize;        // in pixels, before the scene's label zoom
+    POINT2D texOffset;        // the part of the material's picture that shows the label
     POINT2D texScale{1, 1};
-    float spare = 0;                   // only stored
-    MATERIAL3D* material = nullptr;    // its map 0 holds the label picture; the scene owns it
-    e3_COLLECTION* points = nullptr;   // E3MPOINT*, owned; null until the first one
-    e3_COLLECTION* lines = nullptr;    // E3MLINE*, likewise
-    uint32_t markupKind = 0;           // e3_MARKUPKIND
-    uint32_t shapeStyle = 0;           // e3_SHAPESTYLE
+    float spare = 0;                 // only stored
+    MATERIAL3D* material = nullptr;  // its map 0 holds the label picture; the scene owns it
+    e3_COLLECTION* points = nullptr; // E3MPOINT*, owned; null until the first one
+    e3_COLLECTION* lines = nullptr;  // E3MLINE*, likewise
+    uint32_t markupKind = 0;         // e3_MARKUPKIND
+    uint32_t shapeStyle = 0;         // e3_SHAPESTYLE
     e3_STRING text;
 
 protected:
@@ -110,7 +110,7 @@ public:
 class TSPRITE : public e3_SPRITE
 {
 public:
-    explicit TSPRITE(TSCENE3D* scene);   // null: the node that takes the sprite sets it
+    explicit TSPRITE(TSCENE3D* scene); // null: the node that takes the sprite sets it
 
     void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override;
@@ -158,29 +158,29 @@ public:
     void UpdatePoint(E3MPOINT* point);
     void UpdateLine(E3MLINE* line);
 
-    uint32_t labelColor = 0xD5FFFF;       // 0x00BBGGRR, of the text
-    uint32_t labelColor2 = 0;             // these two are for the label helper
+    uint32_t labelColor = 0xD5FFFF; // 0x00BBGGRR, of the text
+    uint32_t labelColor2 = 0;       // these two are for the label helper
     uint32_t labelColor3 = 0;
-    POINT3D labelExtent{1, 1, 1};         // size factors for the label helper; x - 2.5 is also the
-                                          // radius of the shape circle in pixels
+    POINT3D labelExtent{1, 1, 1}; // size factors for the label helper; x - 2.5 is also the
+                                  // radius of the shape circle in pixels
     std::unique_ptr<tagLOGFONTW> font;
     std::string handler;
 
     // Written by Update.
-    bool labelPlaced = false;             // the label is visible in that viewport
-    POINT3D labelQuad[4];                 // (x0, y0), (x1, y0), (x1, y1), (x0, y1) in pixels, with
-                                          // depth; world points when the scene asks for them
+    bool labelPlaced = false; // the label is visible in that viewport
+    POINT3D labelQuad[4];     // (x0, y0), (x1, y0), (x1, y1), (x0, y1) in pixels, with
+                              // depth; world points when the scene asks for them
     POINT2D labelTexCoords[4];
-    POINT3D labelScreenQuad[4];           // always pixels and depth
+    POINT3D labelScreenQuad[4]; // always pixels and depth
 
 protected:
     ~TSPRITE() override;
 
-    struct TempMesh;                      // the lines of an outline mesh in the making
+    struct TempMesh; // the lines of an outline mesh in the making
     void vectorize_shape(TempMesh& mesh);
 
     void TransformPoint(E3MARKNOT* knot, const E3_TRANSFORMINFO& info);
-    void CorrectHitItems(unsigned short& kind, int& index);   // the item that a drag acts on
+    void CorrectHitItems(unsigned short& kind, int& index); // the item that a drag acts on
 
     // Both may move a to where the line towards b leaves the circle.
     bool DrawSpriteLineMarker(e3_VIEWPORT* viewport, uint32_t marker, POINT3D* a, POINT3D* b,
@@ -188,7 +188,7 @@ protected:
     void g_DrawCircle(e3_VIEWPORT* viewport, POINT3D* a, const POINT3D* b, float radius,
                       const POINT3D& color);
 
-    uint16_t lastHitKind = 0;             // e3_HITKIND
+    uint16_t lastHitKind = 0; // e3_HITKIND
     int lastHitIndex = 0;
 };
 

@@ -25,10 +25,7 @@ void SetIdentity(HMATRIX& m)
 
 // The helpers from here on work on the 3x3 part.
 
-void Copy(const HMATRIX& from, HMATRIX& to)
-{
-    std::copy_n(&from[0][0], 16, &to[0][0]);
-}
+void Copy(const HMATRIX& from, HMATRIX& to) { std::copy_n(&from[0][0], 16, &to[0][0]); }
 
 void TransposeTo(const HMATRIX& from, HMATRIX& to)
 {
@@ -44,10 +41,7 @@ void mat_mult(const HMATRIX& a, const HMATRIX& b, HMATRIX& product)
             product[i][j] = a[i][0] * b[0][j] + a[i][1] * b[1][j] + a[i][2] * b[2][j];
 }
 
-double vdot(const double* a, const double* b)
-{
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
+double vdot(const double* a, const double* b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
 
 void vcross(const double* a, const double* b, double* c)
 {
@@ -176,19 +170,10 @@ void do_rank2(HMATRIX& m, const HMATRIX& adjointTranspose, HMATRIX& q)
 }
 
 // (a, b, c) becomes (b, c, a), or (c, a, b).
-void RotateLeft(HQUAT& k)
-{
-    k = {k.y, k.z, k.x, k.w};
-}
-void RotateRight(HQUAT& k)
-{
-    k = {k.z, k.x, k.y, k.w};
-}
+void RotateLeft(HQUAT& k) { k = {k.y, k.z, k.x, k.w}; }
+void RotateRight(HQUAT& k) { k = {k.z, k.x, k.y, k.w}; }
 
-double& At(HQUAT& q, int i)
-{
-    return i == 0 ? q.x : i == 1 ? q.y : i == 2 ? q.z : q.w;
-}
+double& At(HQUAT& q, int i) { return i == 0 ? q.x : i == 1 ? q.y : i == 2 ? q.z : q.w; }
 
 // Two equal factors leave the turn about the third axis free.
 HQUAT SnuggleTwoEqual(HQUAT q, HQUAT& k)
@@ -279,18 +264,9 @@ HQUAT SnuggleNoneEqual(HQUAT q, HQUAT& k)
 
 // --- Quaternions in double precision
 
-HQUAT Qt_(double x, double y, double z, double w)
-{
-    return {x, y, z, w};
-}
-HQUAT Qt_Conj(HQUAT q)
-{
-    return {-q.x, -q.y, -q.z, q.w};
-}
-HQUAT Qt_Scale(HQUAT q, double s)
-{
-    return {q.x * s, q.y * s, q.z * s, q.w * s};
-}
+HQUAT Qt_(double x, double y, double z, double w) { return {x, y, z, w}; }
+HQUAT Qt_Conj(HQUAT q) { return {-q.x, -q.y, -q.z, q.w}; }
+HQUAT Qt_Scale(HQUAT q, double s) { return {q.x * s, q.y * s, q.z * s, q.w * s}; }
 
 HQUAT Qt_Mul(HQUAT a, HQUAT b)
 {

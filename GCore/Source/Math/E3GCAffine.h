@@ -9,11 +9,11 @@
 class MATRIX3D;
 
 struct AFFINEPARTS {
-    POINT3D t;      // translation
-    QUAT q;         // rotation
-    QUAT u;         // rotation of the axes along which k scales
-    POINT3D k;      // scale factors
-    float f = 1;    // -1 when the matrix mirrors
+    POINT3D t;   // translation
+    QUAT q;      // rotation
+    QUAT u;      // rotation of the axes along which k scales
+    POINT3D k;   // scale factors
+    float f = 1; // -1 when the matrix mirrors
 };
 
 struct HQUAT {
@@ -21,10 +21,10 @@ struct HQUAT {
 };
 
 struct HAFFINEPARTS {
-    HQUAT t;        // w = 0
+    HQUAT t; // w = 0
     HQUAT q;
     HQUAT u;
-    HQUAT k;        // w = 1
+    HQUAT k; // w = 1
     double f = 0;
 };
 
@@ -37,7 +37,7 @@ void Convert(const AFFINEPARTS& a, HAFFINEPARTS& h);
 
 void decomp_affine(const HMATRIX& a, HAFFINEPARTS* parts);
 void invert_affine(const HAFFINEPARTS* parts, HAFFINEPARTS* inverse);
-float matrix_sign(const HMATRIX& m);   // -1 when m mirrors, else 1
+float matrix_sign(const HMATRIX& m); // -1 when m mirrors, else 1
 
 // m = q s with q orthogonal and s symmetric; answers a number with the sign of the determinant.
 double polar_decomp(const HMATRIX& m, HMATRIX& q, HMATRIX& s);

@@ -25,10 +25,7 @@ ANGLEAXIS::ANGLEAXIS(const POINT3D& euler) : ANGLEAXIS(QUAT(euler)) {}
 
 // --- Euler angles that continue a track
 
-double nearest(double v, double step)
-{
-    return Saturate<int>(v / step + 0.5) * step;
-}
+double nearest(double v, double step) { return Saturate<int>(v / step + 0.5) * step; }
 
 // An angle and its mirror images half a turn further, around the half turn nearest to a.
 void GetRange(float a, float b, float* out, int& n)

@@ -19,7 +19,7 @@ struct ANGLEAXIS {
     // No rotation gives the axis (1, 0, 0) and the angle 0.
     explicit ANGLEAXIS(const QUAT& q);
     explicit ANGLEAXIS(const MATRIX3D& m);
-    explicit ANGLEAXIS(const POINT3D& euler);   // through QUAT(euler), which negates the Y angle
+    explicit ANGLEAXIS(const POINT3D& euler); // through QUAT(euler), which negates the Y angle
 
     constexpr bool operator==(const ANGLEAXIS&) const = default;
 };
@@ -44,8 +44,8 @@ struct ANGLEAXISex {
 POINT3D GetRightAngle(const MATRIX3D& m, POINT3D ref, bool flag);
 
 // The steps of GetRightAngle.
-double nearest(double v, double step);                   // v / step + 0.5 cut towards zero
-void GetRange(float a, float b, float* out, int& n);     // up to eight angles near a
-float dist(const POINT3D& a, const POINT3D& b);          // sum of the absolute differences
-bool pc(const POINT3D& a, const POINT3D& b);             // no coordinate differs by more than 1e8
+double nearest(double v, double step);                    // v / step + 0.5 cut towards zero
+void GetRange(float a, float b, float* out, int& n);      // up to eight angles near a
+float dist(const POINT3D& a, const POINT3D& b);           // sum of the absolute differences
+bool pc(const POINT3D& a, const POINT3D& b);              // no coordinate differs by more than 1e8
 bool CompareMatrix(const MATRIX3D& a, const MATRIX3D& b); // pc of the images of the unit points

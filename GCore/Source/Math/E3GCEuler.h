@@ -19,7 +19,7 @@ enum e3_EULERORDER : int {
     e3_EULER_ZXZ = 9,
     e3_EULER_ZYX = 10,
     e3_EULER_ZYZ = 11,
-    e3_EULER_ROTATING = 0x100,   // added: the axes turn with the body
+    e3_EULER_ROTATING = 0x100, // added: the axes turn with the body
 };
 
 // Angles about the first, second and third axis of the order, and the packed order code.
@@ -28,7 +28,7 @@ struct EULERANGLES {
     double order = 0;
 };
 
-int convEulTypes(int code);   // an unknown sequence counts as XYZ with static axes
+int convEulTypes(int code); // an unknown sequence counts as XYZ with static axes
 
 EULERANGLES Eul_(float a1, float a2, float a3, int order);
 HQUAT Eul_ToQuat(EULERANGLES angles);

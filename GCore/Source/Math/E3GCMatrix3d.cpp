@@ -25,10 +25,7 @@ MATRIX3D Product(const MATRIX3D& a, const MATRIX3D& b)
 
 // --- Setting
 
-void MATRIX3D::SetTranslate(const POINT3D& t)
-{
-    SetTranslate(_point3d(t));
-}
+void MATRIX3D::SetTranslate(const POINT3D& t) { SetTranslate(_point3d(t)); }
 
 void MATRIX3D::SetTranslate(const _point3d& t)
 {
@@ -109,10 +106,7 @@ void MATRIX3D::SetRotate(const QUAT& q)
     *this = MATRIX3D(rows, 12);
 }
 
-void MATRIX3D::SetRotate(const ANGLEAXIS& r)
-{
-    SetRotate(_point3d(r.axis), r.angle);
-}
+void MATRIX3D::SetRotate(const ANGLEAXIS& r) { SetRotate(_point3d(r.axis), r.angle); }
 
 void MATRIX3D::SetRotate(const ANGLEAXISex& r)
 {
@@ -154,10 +148,7 @@ void MATRIX3D::SetRotate(const _point3d& center, const _point3d& axis, double an
 
 // --- Changing
 
-void MATRIX3D::Transform(const MATRIX3D& b)
-{
-    *this = Product(*this, b);
-}
+void MATRIX3D::Transform(const MATRIX3D& b) { *this = Product(*this, b); }
 
 void MATRIX3D::Rotate(const POINT3D& euler)
 {
@@ -170,18 +161,9 @@ void MATRIX3D::Rotate(const POINT3D& euler)
     Transform(rotation);
 }
 
-void MATRIX3D::RotateX(float angle)
-{
-    Rotate(POINT3D(angle, 0, 0));
-}
-void MATRIX3D::RotateY(float angle)
-{
-    Rotate(POINT3D(0, angle, 0));
-}
-void MATRIX3D::RotateZ(float angle)
-{
-    Rotate(POINT3D(0, 0, angle));
-}
+void MATRIX3D::RotateX(float angle) { Rotate(POINT3D(angle, 0, 0)); }
+void MATRIX3D::RotateY(float angle) { Rotate(POINT3D(0, angle, 0)); }
+void MATRIX3D::RotateZ(float angle) { Rotate(POINT3D(0, 0, angle)); }
 
 void MATRIX3D::Rotate(const QUAT& q)
 {
@@ -225,10 +207,7 @@ void MATRIX3D::Offset(const POINT3D& t)
         m[3][axis] += t[axis];
 }
 
-void MATRIX3D::NoTranslate()
-{
-    MoveTo(POINT3D());
-}
+void MATRIX3D::NoTranslate() { MoveTo(POINT3D()); }
 
 void MATRIX3D::NoScale()
 {
@@ -311,18 +290,9 @@ void MATRIX3D::SetMul(const MATRIX3D& a, const MATRIX3D& b)
                              a.m[row][2] * b.m[2][column] + a.m[row][3] * b.m[3][column];
 }
 
-void MATRIX3D::SetM1(const MATRIX3D& a, const MATRIX3D& b)
-{
-    MT_MF1(&a, this, &b);
-}
-void MATRIX3D::SetM2(const MATRIX3D& a, const MATRIX3D& b)
-{
-    MT_MF2(&a, &b, this);
-}
-void MATRIX3D::SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b)
-{
-    MT_MF1(&b, this, &a);
-}
+void MATRIX3D::SetM1(const MATRIX3D& a, const MATRIX3D& b) { MT_MF1(&a, this, &b); }
+void MATRIX3D::SetM2(const MATRIX3D& a, const MATRIX3D& b) { MT_MF2(&a, &b, this); }
+void MATRIX3D::SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b) { MT_MF1(&b, this, &a); }
 
 void MT_MF1(const MATRIX3D* a, MATRIX3D* out, const MATRIX3D* b)
 {
@@ -350,10 +320,7 @@ bool MATRIX3D::Equal(const MATRIX3D& b, double eps) const
     return true;
 }
 
-bool MATRIX3D::IsIdentity(double eps) const
-{
-    return Equal(IDENTITY, eps == 0 ? 1e-20 : eps);
-}
+bool MATRIX3D::IsIdentity(double eps) const { return Equal(IDENTITY, eps == 0 ? 1e-20 : eps); }
 
 double MATRIX3D::Det() const
 {
@@ -365,10 +332,7 @@ double MATRIX3D::Det() const
            m[0][3] * minor(0, 1, 2);
 }
 
-double det2x2(double a, double b, double c, double d)
-{
-    return a * d - b * c;
-}
+double det2x2(double a, double b, double c, double d) { return a * d - b * c; }
 
 double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1,
               double c2, double c3)
@@ -378,10 +342,7 @@ double det3x3(double a1, double a2, double a3, double b1, double b2, double b3, 
 
 // --- Points and vectors
 
-void MATRIX3D::TransformPoints(POINT3D* points, int n) const
-{
-    TransformPoints(points, points, n);
-}
+void MATRIX3D::TransformPoints(POINT3D* points, int n) const { TransformPoints(points, points, n); }
 
 void MATRIX3D::TransformPoints(_point3d* points, int n) const
 {

@@ -32,16 +32,16 @@ public:
     void SetRotateX(double angle);
     void SetRotateY(double angle);
     void SetRotateZ(double angle);
-    void SetRotate(const POINT3D& euler);       // about X, then Y, then Z
-    void SetRotateYPW(float yaw, float pitch, float roll);   // roll about Z, pitch X, yaw Y
-    void SetRotate(const QUAT& q);              // q is taken as it is, not normalised
-    void SetRotate(const ANGLEAXIS& r);         // the axis may have any length; zero counts as +Z
+    void SetRotate(const POINT3D& euler);                  // about X, then Y, then Z
+    void SetRotateYPW(float yaw, float pitch, float roll); // roll about Z, pitch X, yaw Y
+    void SetRotate(const QUAT& q);                         // q is taken as it is, not normalised
+    void SetRotate(const ANGLEAXIS& r); // the axis may have any length; zero counts as +Z
     void SetRotate(const ANGLEAXISex& r);
     void SetRotate(const _point3d& axis, double angle);
     void SetRotate(const _point3d& center, const _point3d& axis, double angle);
 
     // These act after the transform that is there: this = this x ...
-    void Transform(const MATRIX3D& b);          // b may be this matrix
+    void Transform(const MATRIX3D& b); // b may be this matrix
     void Rotate(const POINT3D& euler);
     void RotateX(float angle);
     void RotateY(float angle);
@@ -51,25 +51,25 @@ public:
     void Rotate(const ANGLEAXISex& r);
     void Scale(const POINT3D& k);
 
-    void MoveTo(const POINT3D& t);              // sets the translation
-    void Offset(const POINT3D& t);              // adds to it
+    void MoveTo(const POINT3D& t); // sets the translation
+    void Offset(const POINT3D& t); // adds to it
     void NoTranslate();
-    void NoScale();                             // normalises the rows of the 3x3 part
-    void NoRotate();                            // keeps the scale and the translation
+    void NoScale();  // normalises the rows of the 3x3 part
+    void NoRotate(); // keeps the scale and the translation
     void Transpose();
-    void Flip();                                // exchanges Y and Z; a rotation becomes a mirror
+    void Flip(); // exchanges Y and Z; a rotation becomes a mirror
 
     // The affine inverse; a singular matrix gives the identity. src must not be this matrix.
     MATRIX3D& Invert();
     void Invert(const MATRIX3D& src);
 
-    void SetMul(const MATRIX3D& a, const MATRIX3D& b);          // a x b; neither may be this matrix
-    void SetM1(const MATRIX3D& a, const MATRIX3D& b);           // a x inverse(b)
-    void SetM2(const MATRIX3D& a, const MATRIX3D& b);           // inverse(b) x a
-    void SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b);  // b x inverse(a): b relative to a
+    void SetMul(const MATRIX3D& a, const MATRIX3D& b);         // a x b; neither may be this matrix
+    void SetM1(const MATRIX3D& a, const MATRIX3D& b);          // a x inverse(b)
+    void SetM2(const MATRIX3D& a, const MATRIX3D& b);          // inverse(b) x a
+    void SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b); // b x inverse(a): b relative to a
 
-    bool Equal(const MATRIX3D& b, double eps) const;            // eps = 0: exactly
-    bool IsIdentity(double eps) const;                          // eps = 0: within 1e-20
+    bool Equal(const MATRIX3D& b, double eps) const; // eps = 0: exactly
+    bool IsIdentity(double eps) const;               // eps = 0: within 1e-20
     double Det() const;
 
     // Points with the translation, vectors without. Float points are computed in double.
@@ -82,7 +82,7 @@ public:
     constexpr void v_Transform(const _point3d& in, _point3d& out) const;
     void TransformPoints(POINT3D* points, int n) const;
     void TransformPoints(_point3d* points, int n) const;
-    void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const;   // src may be dst
+    void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const; // src may be dst
     void TransformVectors(POINT3D* vectors, int n) const;
     void TransformVectors(const POINT3D* src, POINT3D* dst, int n) const;
 
@@ -95,15 +95,15 @@ public:
     // Translation, angles, scale, shear (xy, xz, yz) and perspective; null parts are left out.
     // False, and nothing written, for a singular matrix. A mirrored one has three negative scales.
     bool Decompose(POINT3D* t, POINT3D* r, POINT3D* s, POINT3D* shear, POINT4D* persp) const;
-    void GetRotate(POINT3D& euler) const;       // unchanged for a singular matrix
+    void GetRotate(POINT3D& euler) const; // unchanged for a singular matrix
     void GetRotate(QUAT& q) const;
     void GetRotate(ANGLEAXIS& r) const;
-    POINT3D GetScale() const;                   // zero for a singular matrix
-    POINT3D GetEulerAngles(int order) const;    // an engine order code, see E3GCEuler.h
+    POINT3D GetScale() const;                // zero for a singular matrix
+    POINT3D GetEulerAngles(int order) const; // an engine order code, see E3GCEuler.h
     void AffineDecompose(AFFINEPARTS& parts) const;
     void AffineCompose(const AFFINEPARTS& parts);
-    float Sign() const;                         // -1 when the matrix mirrors, else 1
-    bool IsFlipped() const;                     // the same from single-precision rows: quick
+    float Sign() const;     // -1 when the matrix mirrors, else 1
+    bool IsFlipped() const; // the same from single-precision rows: quick
 
     // Views, see E3GCViewMatrix.h. _FromUpDir writes into m.
     static void _FromUpDir(MATRIX3D& m, const POINT3D& origin, const POINT3D& target,
@@ -112,7 +112,7 @@ public:
     void Set3DSCamera(const POINT3D& dir, float roll);
 
 private:
-    template <typename Real> constexpr void Assign(const Real* v, int n)
+    template<typename Real> constexpr void Assign(const Real* v, int n)
     {
         if (n != 12 && n != 16)
             return;
@@ -143,7 +143,7 @@ public:
                v.x * m[0][2] + v.y * m[1][2] + v.z * m[2][2]};
     }
 
-    void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const;   // must not overlap
+    void TransformPoints(const POINT3D* src, POINT3D* dst, int n) const; // must not overlap
 };
 
 // out = a x inverse(b) and out = inverse(b) x a; out may be a or b.

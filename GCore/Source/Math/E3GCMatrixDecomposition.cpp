@@ -137,10 +137,7 @@ void MATRIX3D::GetRotate(QUAT& q) const
     q = parts.q;
 }
 
-void MATRIX3D::GetRotate(ANGLEAXIS& r) const
-{
-    r = ANGLEAXIS(*this);
-}
+void MATRIX3D::GetRotate(ANGLEAXIS& r) const { r = ANGLEAXIS(*this); }
 
 float MATRIX3D::Sign() const
 {
@@ -165,10 +162,7 @@ void MtoH(const MATRIX3D* m, HMATRIX& h)
 namespace
 {
 
-POINT3D Narrow(const HQUAT& q)
-{
-    return POINT3D(_point3d(q.x, q.y, q.z));
-}
+POINT3D Narrow(const HQUAT& q) { return POINT3D(_point3d(q.x, q.y, q.z)); }
 
 QUAT NarrowQuat(const HQUAT& q)
 {

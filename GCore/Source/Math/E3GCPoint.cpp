@@ -17,14 +17,8 @@ using std::numbers::pi;
 namespace
 {
 
-float SquaredLength(const POINT3D& p)
-{
-    return p.x * p.x + p.y * p.y + p.z * p.z;
-}
-double SquaredLength(const _point3d& p)
-{
-    return p.x * p.x + p.y * p.y + p.z * p.z;
-}
+float SquaredLength(const POINT3D& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
+double SquaredLength(const _point3d& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
 
 template<class Point, class Real> void LimitEach(Point& p, Real min, Real max)
 {
@@ -56,35 +50,14 @@ float POINT3D::Length() const
     return static_cast<float>(sqrt(static_cast<double>(SquaredLength(*this))));
 }
 
-double _point3d::Length() const
-{
-    return sqrt(SquaredLength(*this));
-}
+double _point3d::Length() const { return sqrt(SquaredLength(*this)); }
 
-POINT3D& POINT3D::Normalize()
-{
-    return NormalizeEach(*this);
-}
-_point3d& _point3d::Normalize()
-{
-    return NormalizeEach(*this);
-}
-void POINT3D::Limit(float min, float max)
-{
-    LimitEach(*this, min, max);
-}
-void _point3d::Limit(double min, double max)
-{
-    LimitEach(*this, min, max);
-}
-POINT3D& POINT3D::ABS()
-{
-    return AbsEach(*this);
-}
-_point3d& _point3d::ABS()
-{
-    return AbsEach(*this);
-}
+POINT3D& POINT3D::Normalize() { return NormalizeEach(*this); }
+_point3d& _point3d::Normalize() { return NormalizeEach(*this); }
+void POINT3D::Limit(float min, float max) { LimitEach(*this, min, max); }
+void _point3d::Limit(double min, double max) { LimitEach(*this, min, max); }
+POINT3D& POINT3D::ABS() { return AbsEach(*this); }
+_point3d& _point3d::ABS() { return AbsEach(*this); }
 
 void _round(double& v, double step)
 {
@@ -139,10 +112,7 @@ int POINT3D::Save(e3_STREAM* stream, unsigned short id) const
     return isWritten ? 1 : E3_FAILED;
 }
 
-int POINT3D::Load(e3_STREAM* stream)
-{
-    return stream->_ReadData(&x, 3, sizeof x) ? 1 : E3_FAILED;
-}
+int POINT3D::Load(e3_STREAM* stream) { return stream->_ReadData(&x, 3, sizeof x) ? 1 : E3_FAILED; }
 
 // --- Packed normals. Angles are rounded to a ten-thousandth first, so that noise in the last bits
 // doesn't change the packed value.

@@ -45,10 +45,10 @@ struct POINT3D {
     constexpr float operator[](int axis) const { return axis == 0 ? x : axis == 1 ? y : z; }
 
     float Length() const;
-    POINT3D& Normalize();              // the zero vector becomes (0, 0, 1)
-    void Round(float step);            // to multiples of step, halves away from zero
+    POINT3D& Normalize();   // the zero vector becomes (0, 0, 1)
+    void Round(float step); // to multiples of step, halves away from zero
     void Limit(float min, float max);
-    POINT3D& (ABS)();                  // GLib has a macro of this name; parentheses keep it out
+    POINT3D&(ABS)(); // GLib has a macro of this name; parentheses keep it out
 
     // Reorders the components: 1 (x, z, y), 2 (y, x, z), 3 (y, z, x), 4 (z, x, y), 5 (z, y, x);
     // any other mode changes nothing.
@@ -80,7 +80,7 @@ struct _point3d {
     _point3d& Normalize();
     void Round(double step);
     void Limit(double min, double max);
-    _point3d& (ABS)();
+    _point3d&(ABS)();
 };
 
 struct POINT4D {

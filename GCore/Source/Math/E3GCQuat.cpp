@@ -11,10 +11,7 @@
 namespace
 {
 
-float SquaredLength(const QUAT& q)
-{
-    return q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z;
-}
+float SquaredLength(const QUAT& q) { return q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z; }
 
 } // namespace
 

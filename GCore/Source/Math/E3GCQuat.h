@@ -15,9 +15,9 @@ struct QUAT {
     constexpr QUAT() = default;
     constexpr QUAT(float x, float y, float z, float w) : x(x), y(y), z(z), w(w) {}
 
-    explicit QUAT(const POINT3D& euler);   // radians about X, Y and Z, with the Y angle negated
-    explicit QUAT(const MATRIX3D& m);      // the rotation part of m
-    explicit QUAT(const ANGLEAXIS& r);     // the length of the axis doesn't matter
+    explicit QUAT(const POINT3D& euler); // radians about X, Y and Z, with the Y angle negated
+    explicit QUAT(const MATRIX3D& m);    // the rotation part of m
+    explicit QUAT(const ANGLEAXIS& r);   // the length of the axis doesn't matter
 
     // From a (t = 0) to b (t = 1) along the sphere, with spin extra whole turns of the rotation.
     QUAT(float t, const QUAT& a, const QUAT& b, int spin);
@@ -25,9 +25,9 @@ struct QUAT {
     constexpr bool operator==(const QUAT&) const = default;
 
     float Length() const;
-    void Normalize();                      // zero stays zero, as in Invert
+    void Normalize(); // zero stays zero, as in Invert
     void Invert();
-    void Flip();                           // exchanges the Y and Z axes of the rotation
+    void Flip(); // exchanges the Y and Z axes of the rotation
 
     // order: an engine order code, see E3GCEuler.h. The components are read in the opposite sense
     // to MATRIX3D::GetEulerAngles: these are the angles of the inverse rotation.
@@ -35,5 +35,5 @@ struct QUAT {
 };
 
 QUAT operator*(const QUAT& a, const QUAT& b);
-QUAT operator/(const QUAT& a, const QUAT& b);   // a times the inverse of b, normalised
+QUAT operator/(const QUAT& a, const QUAT& b); // a times the inverse of b, normalised
 QUAT Qt_Scale(QUAT q, double s);

@@ -14,5 +14,5 @@ void GetMatrixFromUpDir(MATRIX3D& m, const POINT3D& origin, const POINT3D& targe
                         const POINT3D& up);
 
 // Radians from +X towards +Y, and 0 for (0, 0).
-double GetAngleByXY(double x, double y);     // -pi/2 to 3 pi/2
-double p_GetAngleByXY(double x, double y);   // above 0 to 2 pi: the positive X axis gives 2 pi
+double GetAngleByXY(double x, double y);   // -pi/2 to 3 pi/2
+double p_GetAngleByXY(double x, double y); // above 0 to 2 pi: the positive X axis gives 2 pi

@@ -27,12 +27,12 @@ private:
     uint32_t position = 0;
     uint8_t previouscommand = 0;
     uint8_t lastcommand = 0;
-    uint32_t values[32] = {};          // a ring of the latest values
-    uint32_t valuecursor = 0;          // its newest entry
-    uint32_t deltas[16] = {};          // a ring of the latest steps, as two's complements
+    uint32_t values[32] = {}; // a ring of the latest values
+    uint32_t valuecursor = 0; // its newest entry
+    uint32_t deltas[16] = {}; // a ring of the latest steps, as two's complements
     uint32_t deltacursor = 0;
-    uint32_t pendingrepeats = 0;       // values that the last command read still owes
-    uint8_t pendingdistance = 0;       // the ring entry of the next of them, from the newest
+    uint32_t pendingrepeats = 0; // values that the last command read still owes
+    uint8_t pendingdistance = 0; // the ring entry of the next of them, from the newest
 };
 
 // Corner lists; a null list is a missing one. List i has sizes[i] values or, without sizes, fixed.

@@ -24,11 +24,11 @@ struct TMPCONV;
 
 // Numbered parameters of a mesh.
 enum : int {
-    e3_PARAM_SMOOTHANGLE = 300,   // float*, radians; below 0: the scene's angle. GetParam answers
-                                  // whether the mesh has one of its own
-    e3_PARAM_MATERIAL = 302,      // e3_MATERIAL*
-    e3_PARAM_OUTLINE = 307,       // an outline is drawn while the mesh is selected
-    e3_PARAM_POINTCOUNT = 308,    // these four are read-only
+    e3_PARAM_SMOOTHANGLE = 300, // float*, radians; below 0: the scene's angle. GetParam answers
+                                // whether the mesh has one of its own
+    e3_PARAM_MATERIAL = 302,    // e3_MATERIAL*
+    e3_PARAM_OUTLINE = 307,     // an outline is drawn while the mesh is selected
+    e3_PARAM_POINTCOUNT = 308,  // these four are read-only
     e3_PARAM_FACECOUNT = 309,
     e3_PARAM_TEXPOINTCOUNT = 310,
     e3_PARAM_NORMALCOUNT = 311,
@@ -38,11 +38,11 @@ enum : int {
 // corners stand the number k of its contours, their k sizes, and the corners of all contours, its
 // own first. The triangles name positions in this last part. The size of the face stays n.
 enum e3_FACEFLAG : uint32_t {
-    e3_FACE_EDGES = 0x7,          // of a triangle: bit k shows the side from corner k to the next
-    e3_FACE_TWOSIDED = 0x10,      // only in defflags
-    e3_FACE_HASHOLES = 0x100,     // its lists are the longer ones
-    e3_FACE_HOLE = 0x200,         // of the nearest face before it that is none
-    e3_FACE_SUBDIVIDED = 0x800,   // drawn as a subdivision surface
+    e3_FACE_EDGES = 0x7,        // of a triangle: bit k shows the side from corner k to the next
+    e3_FACE_TWOSIDED = 0x10,    // only in defflags
+    e3_FACE_HASHOLES = 0x100,   // its lists are the longer ones
+    e3_FACE_HOLE = 0x200,       // of the nearest face before it that is none
+    e3_FACE_SUBDIVIDED = 0x800, // drawn as a subdivision surface
 };
 
 // What Update is told.
@@ -57,29 +57,29 @@ enum e3_CHANGE : uint32_t {
 enum e3_MESHSTATE : uint32_t {
     e3_MESHSTATE_CLIP = 0x0000FFFF,
     e3_MESHSTATE_VISIBLE = 0x02000000,
-    e3_MESHSTATE_MUSTCLIP = 0x04000000,       // reaches out of the view
-    e3_MESHSTATE_STOREDNORMALS = 0x10000000,  // no vertex normal is made from triangle normals
-    e3_MESHSTATE_OWNANGLE = 0x20000000,       // smoothangle goes before the scene's
-    e3_MESHSTATE_OPAQUE = 0x40000000,         // some triangles are
-    e3_MESHSTATE_TRANSPARENT = 0x80000000,    // some triangles are
+    e3_MESHSTATE_MUSTCLIP = 0x04000000,      // reaches out of the view
+    e3_MESHSTATE_STOREDNORMALS = 0x10000000, // no vertex normal is made from triangle normals
+    e3_MESHSTATE_OWNANGLE = 0x20000000,      // smoothangle goes before the scene's
+    e3_MESHSTATE_OPAQUE = 0x40000000,        // some triangles are
+    e3_MESHSTATE_TRANSPARENT = 0x80000000,   // some triangles are
 };
 
 // Bits of meshopts.
 enum e3_MESHOPT : uint32_t {
-    e3_MESHOPT_TINTS = 0x18000000,        // GetColorsMode of the cached colours
-    e3_MESHOPT_OUTLINE = 0x20000000,      // e3_PARAM_OUTLINE
-    e3_MESHOPT_ALLEDGES = 0x40000000,     // the edge list has hidden edges too, for silhouettes
-    e3_MESHOPT_SUBDIVIDED = 0x80000000,   // all faces are quads of a subdivision, which need no
-                                          // triangulator
+    e3_MESHOPT_TINTS = 0x18000000,      // GetColorsMode of the cached colours
+    e3_MESHOPT_OUTLINE = 0x20000000,    // e3_PARAM_OUTLINE
+    e3_MESHOPT_ALLEDGES = 0x40000000,   // the edge list has hidden edges too, for silhouettes
+    e3_MESHOPT_SUBDIVIDED = 0x80000000, // all faces are quads of a subdivision, which need no
+                                        // triangulator
 };
 
 enum MESH_OPTIMIZE : int {
-    MESH_OPTIMIZE_WELDPOINTS = 0,             // equal elements become one
-    MESH_OPTIMIZE_UNUSEDPOINTS = 1,           // elements that no index names go
-    MESH_OPTIMIZE_FACEMATERIALS = 2,          // equal values become the mesh's single one
+    MESH_OPTIMIZE_WELDPOINTS = 0,    // equal elements become one
+    MESH_OPTIMIZE_UNUSEDPOINTS = 1,  // elements that no index names go
+    MESH_OPTIMIZE_FACEMATERIALS = 2, // equal values become the mesh's single one
     MESH_OPTIMIZE_FACEFLAGS = 3,
     MESH_OPTIMIZE_LINEMATERIALS = 4,
-    MESH_OPTIMIZE_WELDTEXPOINTS = 1000,       // of texture channel 0, like the next one
+    MESH_OPTIMIZE_WELDTEXPOINTS = 1000, // of texture channel 0, like the next one
     MESH_OPTIMIZE_UNUSEDTEXPOINTS = 1100,
     MESH_OPTIMIZE_WELDNORMALS = 1200,
     MESH_OPTIMIZE_UNUSEDNORMALS = 1201,
@@ -92,21 +92,21 @@ enum MESH_OPTIMIZE : int {
 
 // Modes of Flip.
 enum e3_FLIP : uint32_t {
-    e3_FLIP_POINTS = 0x2,                     // exchanges y and z
-    e3_FLIP_TEXTURES = 0x4,                   // v becomes 1 - v in channel 0
-    e3_FLIP_FACES = 0x10,                     // turns them around
-    e3_FLIP_NORMALS = 0x20,                   // exchanges y and z
+    e3_FLIP_POINTS = 0x2,   // exchanges y and z
+    e3_FLIP_TEXTURES = 0x4, // v becomes 1 - v in channel 0
+    e3_FLIP_FACES = 0x10,   // turns them around
+    e3_FLIP_NORMALS = 0x20, // exchanges y and z
 };
 
 // Flags of Clone and EvaluateMesh.
 enum : uint32_t {
-    e3_CLONE_SELF = 0x1,                      // EvaluateMesh: the mesh itself will do
-    e3_CLONE_SHARE = 0x4,                     // the clone uses the same buffers until one changes
+    e3_CLONE_SELF = 0x1,  // EvaluateMesh: the mesh itself will do
+    e3_CLONE_SHARE = 0x4, // the clone uses the same buffers until one changes
 };
 
 // How Separate splits.
 enum : uint32_t {
-    e3_SEPARATE_PARTS = 1,                    // what shares no point
+    e3_SEPARATE_PARTS = 1, // what shares no point
     e3_SEPARATE_MATERIALS = 2,
 };
 
@@ -157,17 +157,17 @@ public:
     // Items stay where they are only until the next one is created or deleted. The counts set
     // error, unless null, to 1 when there is no such item or its parent is missing.
     virtual MESHITEM* GetItem(uint16_t id) = 0;
-    virtual MESHITEM* CreateItem(MESHITEMINFO* info, bool keep) = 0;   // or resizes it
+    virtual MESHITEM* CreateItem(MESHITEMINFO* info, bool keep) = 0; // or resizes it
     virtual bool DeleteItem(uint16_t id) = 0;
-    virtual bool GetItemName(uint16_t id, wchar_t* text) = 0;          // 256 characters
-    virtual bool CheckItems(e3_NODE* node, e3_CONTEXT* context) = 0;   // repairs bad indices
+    virtual bool GetItemName(uint16_t id, wchar_t* text) = 0;        // 256 characters
+    virtual bool CheckItems(e3_NODE* node, e3_CONTEXT* context) = 0; // repairs bad indices
     virtual uint32_t GetItemCount(const MESHITEM* item, int* error) = 0;
     virtual uint32_t GetItemCount2(uint16_t id, int* error) = 0;
 
     virtual bool CalcBoundingBox() = 0;
-    virtual bool InvertFaces(const uint8_t* mask, bool normals) = 0;   // a byte a face; null: all
-    virtual E3RESULT Optimize(MESH_OPTIMIZE mode) = 0;     // 1: done; 0: nothing to gain
-    virtual E3RESULT ConvertToDBLSIDE() = 0;               // adds a reversed copy of every face
+    virtual bool InvertFaces(const uint8_t* mask, bool normals) = 0; // a byte a face; null: all
+    virtual E3RESULT Optimize(MESH_OPTIMIZE mode) = 0;               // 1: done; 0: nothing to gain
+    virtual E3RESULT ConvertToDBLSIDE() = 0; // adds a reversed copy of every face
     virtual int GetMaxFaceSize() = 0;
 
     // Smoothing groups that say what the render vertices say: one word a triangle,
@@ -175,7 +175,7 @@ public:
     virtual std::unique_ptr<uint32_t[]> Generate3DSSmGroup(uint32_t) = 0;
 
     virtual bool CreateDefNFaces() = 0;
-    virtual bool CreatePerVertexAlpha() = 0;               // one for each colour point
+    virtual bool CreatePerVertexAlpha() = 0; // one for each colour point
     virtual bool CreateTFacesEx(int channel, bool lists, bool keep) = 0;
     virtual bool CreateTPointsEx(int channel, uint32_t count, bool keep) = 0;
 
@@ -185,7 +185,7 @@ public:
     virtual bool CreateDefCFaces() = 0;
     virtual bool SetShaderEx(e3_SHADER* shader) = 0;
     virtual e3_SHADER* GetShaderEx() = 0;
-    virtual int AnySubD() = 0;   // whether faces are subdivided: 0 none, 1 all, 2 some
+    virtual int AnySubD() = 0; // whether faces are subdivided: 0 none, 1 all, 2 some
     virtual uint32_t RemoveFaces(const uint8_t* mask) = 0; // a byte a face; answers how many went
     virtual bool InvertNormals() = 0;
     virtual POINT3D CalcTriangleNormal(uint32_t triangle, const MATRIX3D* matrix) = 0;
@@ -224,21 +224,21 @@ public:
     }
 
     std::vector<MESHITEM> items;
-    uint32_t defflags = e3_FACE_EDGES;      // of every face while there is no item of face flags
-    e3_MATERIAL* material = nullptr;        // of every face and line without one; not counted
-    int32_t fixedfacesize = 0;              // corners of every face; -1: each has its own size
+    uint32_t defflags = e3_FACE_EDGES; // of every face while there is no item of face flags
+    e3_MATERIAL* material = nullptr;   // of every face and line without one; not counted
+    int32_t fixedfacesize = 0;         // corners of every face; -1: each has its own size
     int32_t fixedlinesize = 0;
 
     // The elements of the main items, null or 0 without them. The mesh keeps them current.
     POINT3D* points = nullptr;
     POINT3D* normalpoints = nullptr;
     POINT3D* colorpoints = nullptr;
-    POINT2D* texpoints = nullptr;           // of channel 0, like texfaces
+    POINT2D* texpoints = nullptr; // of channel 0, like texfaces
     uint32_t pointcount = 0;
     uint32_t normalcount = 0;
     uint32_t colorcount = 0;
     uint32_t texcount = 0;
-    float* alpha = nullptr;                 // one for each colour point
+    float* alpha = nullptr; // one for each colour point
 
     uint32_t facecount = 0;
     e3_FACE* faces = nullptr;
@@ -246,10 +246,10 @@ public:
     e3_FACE* colorfaces = nullptr;
     e3_FACE* texfaces = nullptr;
     uint16_t* facesizes = nullptr;
-    uint32_t* faceflags = nullptr;          // e3_FACEFLAG
+    uint32_t* faceflags = nullptr; // e3_FACEFLAG
     uint32_t* smoothgroups = nullptr;
     POINT3D* facecolors = nullptr;
-    e3_MATERIAL** facematerials = nullptr;  // see IsMaterialObject
+    e3_MATERIAL** facematerials = nullptr; // see IsMaterialObject
 
     uint32_t linecount = 0;
     e3_FACE* lines = nullptr;
@@ -257,14 +257,14 @@ public:
     POINT3D* linecolors = nullptr;
     e3_MATERIAL** linematerials = nullptr;
 
-    RTriTangent* cacheitem = nullptr;       // e3_ITEM_TANGENTS
+    RTriTangent* cacheitem = nullptr; // e3_ITEM_TANGENTS
 
     // The geometry cache. cacheflags (of e3_OBJECT) tells which colours, normals and flags are
     // valid; triangles, edges, render vertices and screen points are valid while they exist.
     std::unique_ptr<RTri[]> tris;
     std::unique_ptr<uint16_t[]> tricorners; // three a triangle; null: always 0, 1, 2
     uint32_t tricount = 0;
-    int32_t firsttransparent = 0;           // opaque triangles come first; -1: all are opaque
+    int32_t firsttransparent = 0; // opaque triangles come first; -1: all are opaque
     std::unique_ptr<POINT3D[]> trinormals;
     std::unique_ptr<REdge[]> edges;
     uint32_t edgecount = 0;
@@ -278,8 +278,8 @@ public:
     std::unique_ptr<RColor[]> facetcolors;  // one a triangle
     std::unique_ptr<RColor[]> facetbackcolors;
     BOX3D bbox;
-    uint32_t renderstate = 0;               // e3_MESHSTATE
-    uint32_t meshopts = 0;                  // e3_MESHOPT
+    uint32_t renderstate = 0; // e3_MESHSTATE
+    uint32_t meshopts = 0;    // e3_MESHOPT
 
 protected:
     ~e3_MESH() override = default;
@@ -291,12 +291,12 @@ public:
     // When corners at one point that belong to different faces share a normal.
     enum SMOOTH_MODE : int {
         SMOOTH_ANGLE = 0,
-        SMOOTH_NORMALS = 1,                 // when their normal faces name equal normals
+        SMOOTH_NORMALS = 1, // when their normal faces name equal normals
         SMOOTH_GROUPS = 2,
         SMOOTH_ALL = 3,
     };
 
-    explicit TOBJ3D(TSCENE3D* scene);       // may be null
+    explicit TOBJ3D(TSCENE3D* scene); // may be null
 
     void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override;
@@ -311,11 +311,11 @@ public:
     void Update(uint32_t changes) override;
     TOBJ3D* Clone(uint32_t flags) override;
     bool SetScene(e3_SCENE* owner) override;
-    bool Compare(e3_GENERIC* other, uint32_t flags) override;   // flag 1: whatever the materials
+    bool Compare(e3_GENERIC* other, uint32_t flags) override; // flag 1: whatever the materials
 
     E3RESULT UpdateGeometryCache(uint32_t request, const MATRIX3D* world, e3_VIEWPORT* viewport,
                                  e3_CONTEXT* context) override;
-    bool FlushGeometryCache(uint32_t parts) override;      // keeps memory that can be used again
+    bool FlushGeometryCache(uint32_t parts) override; // keeps memory that can be used again
     bool DestroyGeometryCache(uint32_t parts) override;
     uint32_t GetRequiredCache(RENDER_MODE mode, uint32_t request) override;
     bool HitTest(e3_HITTEST* hit, const MATRIX3D* world) override;
@@ -402,13 +402,13 @@ public:
 
     // Items. Every change of an item's buffer or count ends in _OnItemChanged, every change of the
     // item list or of buffers in UpdateItems.
-    void UpdateItems();                              // finds related items again
-    void OnItemChanged(MESHITEM* item, bool keep);   // makes parallel items follow its count
+    void UpdateItems();                            // finds related items again
+    void OnItemChanged(MESHITEM* item, bool keep); // makes parallel items follow its count
     bool Resize(MESHITEM* item, uint32_t count, bool keep, const MESHITEM* info);
     bool CreateBuffer(MESHITEM* item, int elemsize);
-    bool _CreateFaces(uint16_t id, uint16_t refid, bool lists, bool keep);   // parallel to faces
-    bool _CreateFaceItems(uint16_t id);              // a uint32_t for each face
-    void SetArena(e3_MEM* memory);                   // where new corner lists lie; adds a reference
+    bool _CreateFaces(uint16_t id, uint16_t refid, bool lists, bool keep); // parallel to faces
+    bool _CreateFaceItems(uint16_t id); // a uint32_t for each face
+    void SetArena(e3_MEM* memory);      // where new corner lists lie; adds a reference
 
     // Copies. counts holds a count for each item: 0 leaves it out, -1 shares its buffer, any other
     // than its own gives zeros. Masks hold a byte for each face or line.
@@ -416,7 +416,7 @@ public:
     bool _CloneItems(TOBJ3D* source, const MESHITEM& sourceItem, MESHITEM& item, int expected,
                      const uint8_t* mask);
     bool CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_t* linemask,
-                       uint32_t flags);              // 1: weld, 2: drop what is unused
+                       uint32_t flags); // 1: weld, 2: drop what is unused
     bool CopyMeshItems(TOBJ3D* target, e3_MATERIAL* material, uint32_t flags);
 
     // New buffers for an item, from the points or lists of another. The mirror codes are those of
@@ -424,18 +424,18 @@ public:
     e3_VBUFFER* CreateTransformed(MESHITEM* item, e3_VBUFFER* source, const MATRIX3D& matrix);
     e3_VBUFFER* CreateSymmetrycal(MESHITEM* item, e3_VBUFFER* source, int code);
 
-    void Flush();                                    // after points or faces changed in place
+    void Flush(); // after points or faces changed in place
     void Rotate(const ANGLEAXIS* rotation);
     void OffsetPivotPoint(const POINT3D* offset);
-    uint32_t ConvertTwoSidedPolygonsToLines();       // faces of two corners; answers how many
-    bool IsShowHidden(e3_NODE* node);                // whether back sides are drawn and picked
+    uint32_t ConvertTwoSidedPolygonsToLines(); // faces of two corners; answers how many
+    bool IsShowHidden(e3_NODE* node);          // whether back sides are drawn and picked
     void DoneShader();
 
-    e3_MATERIAL* GetMaterial();                      // of the first face; null without faces
+    e3_MATERIAL* GetMaterial(); // of the first face; null without faces
     void OnPostReplaceMaterials();
-    bool CheckMaterials(e3_MATERIAL** entries, uint32_t count);   // false: some had to be replaced
+    bool CheckMaterials(e3_MATERIAL** entries, uint32_t count); // false: some had to be replaced
     void UpdateMaterialsList();
-    void FixMaterialsForCAD(uint32_t request);       // tints by e3_CACHEOPTION; 0 undoes it
+    void FixMaterialsForCAD(uint32_t request); // tints by e3_CACHEOPTION; 0 undoes it
 
     bool CheckFloatFormat(e3_NODE* node, e3_CONTEXT* context);
     E3RESULT Optimze3D(uint16_t id);
@@ -449,7 +449,7 @@ public:
     bool BuildEdgeList(bool silhouette);
     E3RESULT ConstructSmoothGroups(float cosine, e3_MEM* memory, SMOOTH_MODE mode,
                                    e3_CONTEXT* context);
-    void SetSmooth(float angle);                     // radians; below 0: the scene's
+    void SetSmooth(float angle); // radians; below 0: the scene's
 
     // Mode 1: of triangles, 2: of vertices, 4: stored normals go through the matrix.
     void CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix);
@@ -479,17 +479,17 @@ public:
     void RenderNormals(e3_VIEWPORT* viewport, const MATRIX3D* world);
     void RenderTangents(e3_VIEWPORT* viewport, const MATRIX3D* world);
 
-    int PreConvert(e3_CONVERT* record, TMPCONV* conversion);   // plans the faces; answers how many
+    int PreConvert(e3_CONVERT* record, TMPCONV* conversion); // plans the faces; answers how many
 
-    float smoothangle = 0;                         // radians, the mesh's own
+    float smoothangle = 0; // radians, the mesh's own
     float smoothcos = 0;
-    e3_MEM* arena = nullptr;                       // of the scene; holds a reference
-    e3_SHADER* shader = nullptr;                   // holds a reference
-    e3_COLLECTION* usedmaterials = nullptr;        // e3_MATERIAL*, each once
-    std::unique_ptr<uint32_t[]> vnlookup;          // the normal point that each of vnormals copies,
-                                                   // or -1
-    std::unique_ptr<float[]> wcmatrix;             // what the cache was computed for: the world
-    std::unique_ptr<float[]> wccamera;             // matrix and the lens's camera key
+    e3_MEM* arena = nullptr;                // of the scene; holds a reference
+    e3_SHADER* shader = nullptr;            // holds a reference
+    e3_COLLECTION* usedmaterials = nullptr; // e3_MATERIAL*, each once
+    std::unique_ptr<uint32_t[]> vnlookup;   // the normal point that each of vnormals copies,
+                                            // or -1
+    std::unique_ptr<float[]> wcmatrix;      // what the cache was computed for: the world
+    std::unique_ptr<float[]> wccamera;      // matrix and the lens's camera key
 
 protected:
     ~TOBJ3D() override;

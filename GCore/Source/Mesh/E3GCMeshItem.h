@@ -12,67 +12,67 @@ using e3_FACE = uint32_t*;
 // The list after the name tells the element, what the values index and what the item
 // runs parallel to.
 enum e3_ITEM : uint16_t {
-    e3_ITEM_POINTS = 1,              // POINT3D
-    e3_ITEM_NORMALPOINTS = 2,        // POINT3D
-    e3_ITEM_COLORPOINTS = 3,         // POINT3D: red, green, blue, 0 to 1
-    e3_ITEM_ALPHA = 6,               // float; parallel to colour points
-    e3_ITEM_FACESIZES = 10,          // uint16_t; parallel to faces
-    e3_ITEM_FACES = 11,              // e3_FACE into points
-    e3_ITEM_NORMALFACES = 12,        // e3_FACE into normal points; parallel to faces
-    e3_ITEM_COLORFACES = 13,         // e3_FACE into colour points; parallel to faces
+    e3_ITEM_POINTS = 1,       // POINT3D
+    e3_ITEM_NORMALPOINTS = 2, // POINT3D
+    e3_ITEM_COLORPOINTS = 3,  // POINT3D: red, green, blue, 0 to 1
+    e3_ITEM_ALPHA = 6,        // float; parallel to colour points
+    e3_ITEM_FACESIZES = 10,   // uint16_t; parallel to faces
+    e3_ITEM_FACES = 11,       // e3_FACE into points
+    e3_ITEM_NORMALFACES = 12, // e3_FACE into normal points; parallel to faces
+    e3_ITEM_COLORFACES = 13,  // e3_FACE into colour points; parallel to faces
 
     // On the result of a conversion: where its faces and points come from.
-    e3_ITEM_SOURCEFACES = 20,        // uint32_t; parallel to faces
-    e3_ITEM_SOURCETRIANGLES = 21,    // uint32_t; parallel to faces
-    e3_ITEM_SOURCECORNERS = 22,      // e3_FACE: positions in the source face; parallel to faces
-    e3_ITEM_SOURCEPOINTS = 23,       // uint32_t; parallel to points
+    e3_ITEM_SOURCEFACES = 20,     // uint32_t; parallel to faces
+    e3_ITEM_SOURCETRIANGLES = 21, // uint32_t; parallel to faces
+    e3_ITEM_SOURCECORNERS = 22,   // e3_FACE: positions in the source face; parallel to faces
+    e3_ITEM_SOURCEPOINTS = 23,    // uint32_t; parallel to points
 
-    e3_ITEM_FACEMATERIALS = 100,     // e3_MATERIAL*; parallel to faces
-    e3_ITEM_SMOOTHGROUPS = 101,      // uint32_t, a bit for each group; parallel to faces
-    e3_ITEM_FACECOLORS = 102,        // POINT3D; parallel to faces
-    e3_ITEM_FACENORMALS = 104,       // POINT3D; parallel to faces
-    e3_ITEM_FACEFLAGS = 105,         // uint32_t, e3_FACEFLAG; parallel to faces
+    e3_ITEM_FACEMATERIALS = 100, // e3_MATERIAL*; parallel to faces
+    e3_ITEM_SMOOTHGROUPS = 101,  // uint32_t, a bit for each group; parallel to faces
+    e3_ITEM_FACECOLORS = 102,    // POINT3D; parallel to faces
+    e3_ITEM_FACENORMALS = 104,   // POINT3D; parallel to faces
+    e3_ITEM_FACEFLAGS = 105,     // uint32_t, e3_FACEFLAG; parallel to faces
 
-    e3_ITEM_LINESIZES = 200,         // uint16_t; parallel to lines
-    e3_ITEM_LINES = 201,             // e3_FACE into points
-    e3_ITEM_LINECOLORS = 203,        // POINT3D; parallel to lines
-    e3_ITEM_LINEMATERIALS = 204,     // e3_MATERIAL*; parallel to lines
+    e3_ITEM_LINESIZES = 200,     // uint16_t; parallel to lines
+    e3_ITEM_LINES = 201,         // e3_FACE into points
+    e3_ITEM_LINECOLORS = 203,    // POINT3D; parallel to lines
+    e3_ITEM_LINEMATERIALS = 204, // e3_MATERIAL*; parallel to lines
 
-    e3_ITEM_TANGENTS = 300,          // RTriTangent, one a triangle; belongs to the geometry cache
+    e3_ITEM_TANGENTS = 300, // RTriTangent, one a triangle; belongs to the geometry cache
 
     // Add the channel, 0 to 99.
-    e3_ITEM_TEXFACES = 900,          // e3_FACE into the channel's texture points; parallel to faces
-    e3_ITEM_TEXPOINTS = 1000,        // POINT2D
+    e3_ITEM_TEXFACES = 900,   // e3_FACE into the channel's texture points; parallel to faces
+    e3_ITEM_TEXPOINTS = 1000, // POINT2D
 
-    e3_ITEM_WEIGHTS = 1100,          // to 1599: {uint32_t point, float weight} of the bone whose
-                                     // weight set has the item's name
-    e3_ITEM_OWN = 32768,             // from here on: items of callers' own
+    e3_ITEM_WEIGHTS = 1100, // to 1599: {uint32_t point, float weight} of the bone whose
+                            // weight set has the item's name
+    e3_ITEM_OWN = 32768,    // from here on: items of callers' own
 };
 
 enum e3_ITEMFLAG : uint32_t {
-    e3_ITEMFLAG_COUNTED = 0x1,       // sets its own count, which parallel items follow
-    e3_ITEMFLAG_INDEX = 0x2,         // each element is one index, uint32_t
-    e3_ITEMFLAG_LISTS = 0x4,         // each element is an e3_FACE
-    e3_ITEMFLAG_VARIABLE = 0x8,      // lists with sizes of their own
-    e3_ITEMFLAG_ALLOCATE = 0x10,     // new elements get their lists at once
+    e3_ITEMFLAG_COUNTED = 0x1,   // sets its own count, which parallel items follow
+    e3_ITEMFLAG_INDEX = 0x2,     // each element is one index, uint32_t
+    e3_ITEMFLAG_LISTS = 0x4,     // each element is an e3_FACE
+    e3_ITEMFLAG_VARIABLE = 0x8,  // lists with sizes of their own
+    e3_ITEMFLAG_ALLOCATE = 0x10, // new elements get their lists at once
     e3_ITEMFLAG_FLOATS = 0x100,
     e3_ITEMFLAG_MATERIALS = 0x200,
 };
 
 struct MESHITEM {
-    uint16_t id = 0;                    // e3_ITEM
-    uint16_t refid = 0;                 // 0: none, as in the next two
+    uint16_t id = 0;    // e3_ITEM
+    uint16_t refid = 0; // 0: none, as in the next two
     uint16_t sizeid = 0;
     uint16_t parentid = 0;
-    int32_t* subcount = nullptr;        // the mesh's fixedfacesize or fixedlinesize, whose low
-                                        // 16 bits are the size of every list
-    const wchar_t* name = nullptr;      // the item's own copy
-    MESHITEM* sizeitem = nullptr;       // the item that sizeid names
+    int32_t* subcount = nullptr;   // the mesh's fixedfacesize or fixedlinesize, whose low
+                                   // 16 bits are the size of every list
+    const wchar_t* name = nullptr; // the item's own copy
+    MESHITEM* sizeitem = nullptr;  // the item that sizeid names
     e3_VBUFFER* buffer = nullptr;
-    uint32_t flags = 0;                 // e3_ITEMFLAG
+    uint32_t flags = 0; // e3_ITEMFLAG
 
     // The elements, or null.
-    template <typename Element> Element* Data() const
+    template<typename Element> Element* Data() const
     {
         return buffer ? static_cast<Element*>(buffer->data) : nullptr;
     }
@@ -81,6 +81,6 @@ struct MESHITEM {
 // What CreateItem makes an item from. A buffer may bring its own elements; the item then takes over
 // the caller's reference.
 struct MESHITEMINFO : MESHITEM {
-    uint16_t elemsize = 0;    // 4 is right for lists and materials too
-    uint32_t count = 0;       // 0: the buffer's, or the parent item's
+    uint16_t elemsize = 0; // 4 is right for lists and materials too
+    uint32_t count = 0;    // 0: the buffer's, or the parent item's
 };

@@ -10,7 +10,7 @@ struct RAY3D;
 // The front is the side to which (p[1] - p[0]) x (p[2] - p[0]) points.
 struct TRAYTRI {
     _point3d p[3];
-    unsigned int twosided = 0;    // not 0: the back can be hit too
+    unsigned int twosided = 0; // not 0: the back can be hit too
 };
 
 // One axis of BoxIntRay: narrows near and far to the part of the ray between min and max. False

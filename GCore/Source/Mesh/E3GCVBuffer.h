@@ -25,15 +25,15 @@ public:
 
     // An index list is one pointer to values in the arena (e3_FACE), null while the element has
     // none. It is sizebuffer's word for the element long or, without a size buffer, fixedsize.
-    void* data = nullptr;                // null while empty
-    uint32_t allocated = 0;              // bytes
-    e3_VBUFFER* sizebuffer = nullptr;    // one uint16_t an element; holds a reference
+    void* data = nullptr;             // null while empty
+    uint32_t allocated = 0;           // bytes
+    e3_VBUFFER* sizebuffer = nullptr; // one uint16_t an element; holds a reference
     uint32_t count = 0;
-    uint32_t flags = 0;                  // e3_ITEMFLAG without the counted bit
-    uint16_t elemsize = 0;               // sizeof(void*) for index lists and materials; 4 in files
+    uint32_t flags = 0;    // e3_ITEMFLAG without the counted bit
+    uint16_t elemsize = 0; // sizeof(void*) for index lists and materials; 4 in files
     uint16_t fixedsize = 0;
-    uint32_t users = 0;                  // items, besides the reference count
-    e3_MEM* arena = nullptr;             // holds a reference
+    uint32_t users = 0;      // items, besides the reference count
+    e3_MEM* arena = nullptr; // holds a reference
 
 protected:
     ~e3_VBUFFER() override = default;
@@ -70,13 +70,13 @@ private:
     void ReadINDEX8(e3_STREAM* stream);
     void ReadINDEX16(e3_STREAM* stream);
     void ReadINDEX32(e3_STREAM* stream);
-    uint32_t GetCountMinMax(uint32_t& min, uint32_t& max);   // answers the number of all values
+    uint32_t GetCountMinMax(uint32_t& min, uint32_t& max); // answers the number of all values
 
     // One float component of all elements; stride counts floats.
     void WriteCMPChannel(e3_STREAM* stream, const float* first, uint32_t stride, uint32_t count,
                          int quality);
     void ReadCMPChannel(e3_STREAM* stream, float* first, uint32_t stride, uint32_t count);
 
-    uint16_t WriteNormals(e3_STREAM* stream, int quality);   // opens a chunk and answers its id
+    uint16_t WriteNormals(e3_STREAM* stream, int quality); // opens a chunk and answers its id
     void DecodeNormals(const uint16_t* codes, uint32_t steps);
 };

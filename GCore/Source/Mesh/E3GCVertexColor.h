@@ -12,13 +12,13 @@ class MATERIAL3D;
 constexpr float e3_LIGHTTHRESHOLD = 5.0f / 256;
 
 struct VERTEXCOLOR {
-    e3_COLLECTION* lights = nullptr;          // LIGHTCACHE*, from TSCENE3D::GetLights; not null
-    const POINT3D* normal = nullptr;          // unit length, in the world like the point
+    e3_COLLECTION* lights = nullptr; // LIGHTCACHE*, from TSCENE3D::GetLights; not null
+    const POINT3D* normal = nullptr; // unit length, in the world like the point
     const POINT3D* point = nullptr;
     const MATERIAL3D* material = nullptr;
-    RColor* front = nullptr;                  // out, both triples
-    RColor* back = nullptr;                   // the same for the other side; null: not wanted
-    uint32_t lightMask = 0;                   // out: bit k for light k, the first eight only
+    RColor* front = nullptr; // out, both triples
+    RColor* back = nullptr;  // the same for the other side; null: not wanted
+    uint32_t lightMask = 0;  // out: bit k for light k, the first eight only
 };
 
 void _CalcVertexColor(VERTEXCOLOR& color);

@@ -7,11 +7,11 @@
 #include "Mesh/E3GCRenderVertex.h"
 
 enum CLIP_CODE : int {
-    CLIP_CALLER = 0x01,       // never set or changed by the lens: the caller's own flag
-    CLIP_USERPLANE = 0x02,    // on the side that the scene's clip plane cuts away
+    CLIP_CALLER = 0x01,    // never set or changed by the lens: the caller's own flag
+    CLIP_USERPLANE = 0x02, // on the side that the scene's clip plane cuts away
     CLIP_FAR = 0x04,
     CLIP_NEAR = 0x08,
-    CLIP_SIDE0 = 0x10,        // left, right, and the pair of the vertical extent
+    CLIP_SIDE0 = 0x10, // left, right, and the pair of the vertical extent
     CLIP_SIDE1 = 0x20,
     CLIP_SIDE2 = 0x40,
     CLIP_SIDE3 = 0x80,

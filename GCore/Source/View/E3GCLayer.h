@@ -11,7 +11,7 @@ class e3_LAYER : public e3_GENERIC
 {
 public:
     e3_LAYER();
-    static e3_LAYER* Create();   // null when memory runs out
+    static e3_LAYER* Create(); // null when memory runs out
 
     void DeleteThis() override;
     const char* GetInterfaceName() override;
@@ -22,13 +22,13 @@ public:
     e3_TYPE GetType() override;
     bool IsTypeOf(e3_TYPE type) override;
     int GetDisplayNameA(char* buffer, int size) override;
-    e3_LAYER* Clone(uint32_t flags) override;   // the same members; the scene doesn't list it
+    e3_LAYER* Clone(uint32_t flags) override; // the same members; the scene doesn't list it
 
-    virtual bool Add(e3_NODE* node);            // false for null and for a member
+    virtual bool Add(e3_NODE* node); // false for null and for a member
     virtual bool Delete(e3_NODE* node);
-    virtual bool ApplyToNodes();                // its HIDDEN, NOTPICKABLE and LAYER to all members
+    virtual bool ApplyToNodes(); // its HIDDEN, NOTPICKABLE and LAYER to all members
 
-    e3_COLLECTION* members;                     // e3_NODE*, in the order in which they were added
+    e3_COLLECTION* members; // e3_NODE*, in the order in which they were added
     POINT3D color{1, 1, 1};
 
 protected:

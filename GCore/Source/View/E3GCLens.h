@@ -34,8 +34,8 @@ public:
 
     virtual void WorldToCamera(const POINT3D* in, POINT3D* out) = 0;
     virtual void CameraToWorld(const POINT3D* in, POINT3D* out) = 0;
-    virtual void ViewToWorld(POINT3D& point) = 0;   // screen x, y and depth to the world, in place
-    virtual void WorldToView(POINT3D& point) = 0;   // and back; (0, 0, 0) at depth 0
+    virtual void ViewToWorld(POINT3D& point) = 0; // screen x, y and depth to the world, in place
+    virtual void WorldToView(POINT3D& point) = 0; // and back; (0, 0, 0) at depth 0
 
     // Points into records in camera space with their outcodes; answers the clip result.
     virtual int WorldToCameraAndClip(const POINT3D* points, RVert* out, int count, int stride) = 0;
@@ -57,12 +57,12 @@ public:
     virtual bool ClipPlane(RVertex** in, int& count, RVertex* out) = 0;
     virtual bool ClipPlaneT(RVertex** in, int& count, RVertex* out) = 0;
 
-    virtual double GetHFov2() = 0;   // half the field of view in radians; 0 when orthographic
+    virtual double GetHFov2() = 0; // half the field of view in radians; 0 when orthographic
     virtual double GetVFov2() = 0;
 
-    virtual bool GetRAY(const POINT2D& point, RAY3D& ray) = 0;   // through a screen point
-    virtual POINT3D GetDirectionVector() = 0;                    // target - eye, of any length
-    virtual POINT3D GetOrigin() = 0;                             // the eye
+    virtual bool GetRAY(const POINT2D& point, RAY3D& ray) = 0; // through a screen point
+    virtual POINT3D GetDirectionVector() = 0;                  // target - eye, of any length
+    virtual POINT3D GetOrigin() = 0;                           // the eye
 
     // Picking, see E3GCHitTest.h. InitHitTest sets the tolerance for lines, 2.5 pixels in x and y
     // beside the record's ray. The tests write the depth of a nearer hit, HitLine also its point.
@@ -76,13 +76,13 @@ public:
     virtual void ViewToWorld(_point3d& point) = 0;
     virtual void WorldToView(_point3d& point) = 0;
 
-    MATRIX3D viewMatrix;             // world to view space, as the camera builds it
+    MATRIX3D viewMatrix; // world to view space, as the camera builds it
     MATRIX3D viewMatrixInverse;
     MATRIX3D worldToCamera;
     MATRIX3D cameraToWorld;
-    e3_CAMERA* camera = nullptr;     // not counted, like the node
+    e3_CAMERA* camera = nullptr; // not counted, like the node
     e3_NODE* cameraNode = nullptr;
-    int width = 400;                 // of the viewport, in pixels
+    int width = 400; // of the viewport, in pixels
     int height = 400;
 
 protected:
@@ -95,7 +95,7 @@ struct CAMERAKEY {
     // orthographic lens.
     float worldToCameraF[4][4] = {};
     float widthF = 0, heightF = 0;
-    float hfov2 = 0, vfov2 = 0;      // half the angles; orthographic: pixels for a unit, in both
+    float hfov2 = 0, vfov2 = 0; // half the angles; orthographic: pixels for a unit, in both
 
     constexpr bool operator==(const CAMERAKEY&) const = default;
 };
@@ -136,30 +136,30 @@ public:
 
     double depthScale = 1;
     double depthOffset = 0;
-    float farClip = 0;               // distances from the eye
+    float farClip = 0; // distances from the eye
     float nearClip = 0;
 
     // The projection. All in 1/256 pixels without floatScreen, though ViewToWorld and WorldToView
     // always speak of pixels.
-    float centerX = 0, centerY = 0;  // the optical axis
-    float focalLength = 0;           // size of a world unit at depth 1; orthographic: always
-    float depthFactor = 0;           // depth = depthFactor / z + depthBias; orthographic: x z
+    float centerX = 0, centerY = 0; // the optical axis
+    float focalLength = 0;          // size of a world unit at depth 1; orthographic: always
+    float depthFactor = 0;          // depth = depthFactor / z + depthBias; orthographic: x z
     float depthBias = 0;
-    float depthRange = 0;            // the far minus the near distance
+    float depthRange = 0; // the far minus the near distance
     bool floatScreen = false;
 
     // The view shows only a part of a larger one. Takes effect with the next Compute.
     bool windowActive = false;
-    float windowOffsetX = 0, windowOffsetY = 0;   // of the optical axis, in half widths and heights
+    float windowOffsetX = 0, windowOffsetY = 0; // of the optical axis, in half widths and heights
     float windowScaleX = 1, windowScaleY = 1;
 
     double tanHalfFov = 0;
     double nearDistance = 0;
     double farDistance = 0;
-    PLANE3D userPlane;               // the scene's clip plane in camera space
-    bool userPlaneOn = false;        // callers switch it on for a test of their own, and off again
-    PLANE3D sidePlanes[4];           // of CLIP_SIDE0 to CLIP_SIDE3, in camera space
-    _point3d eye;                    // in the world, like the target
+    PLANE3D userPlane;        // the scene's clip plane in camera space
+    bool userPlaneOn = false; // callers switch it on for a test of their own, and off again
+    PLANE3D sidePlanes[4];    // of CLIP_SIDE0 to CLIP_SIDE3, in camera space
+    _point3d eye;             // in the world, like the target
     _point3d target;
     CAMERAKEY key;
 
@@ -187,8 +187,8 @@ public:
     void WorldToView(_point3d& point) override;
     void Compute(e3_NODE* node, e3_CONTEXT* context) override;
 
-    double pickCosTolerance = 0;     // of the angle between the pick ray and a line that is hit
-    double hfov2D = 0;               // half the fields of view in radians
+    double pickCosTolerance = 0; // of the angle between the pick ray and a line that is hit
+    double hfov2D = 0;           // half the fields of view in radians
     double vfov2D = 0;
 };
 
@@ -212,8 +212,8 @@ public:
     void WorldToView(_point3d& point) override;
     void Compute(e3_NODE* node, e3_CONTEXT* context) override;
 
-    double pickTolerance = 0;        // the distance in the world within which a line is hit
-    float halfWidth = 0;             // of the view, in world units
+    double pickTolerance = 0; // the distance in the world within which a line is hit
+    float halfWidth = 0;      // of the view, in world units
     float halfHeight = 0;
     MATRIX3D worldToScreen;
     MATRIX3D screenToWorld;

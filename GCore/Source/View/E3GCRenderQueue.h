@@ -10,10 +10,10 @@ class e3_NODE;
 class e3_OBJECT;
 
 struct RENDERITEM {
-    e3_OBJECT* object = nullptr;                // not counted, like the node
+    e3_OBJECT* object = nullptr; // not counted, like the node
     e3_NODE* node = nullptr;
-    MATRIX3D matrix;                            // from the object to the world
-    int clipResult = 0;                         // of the object's box, see E3GCClip.h
+    MATRIX3D matrix;    // from the object to the world
+    int clipResult = 0; // of the object's box, see E3GCClip.h
 
     // As the object left them in RENDER_SPEC2 when it prepared itself.
     RENDER_MODE second = RENDER_MODE_DEFAULT;

@@ -14,12 +14,12 @@ class MATERIAL3D;
 class TPicture;
 
 struct e3_SHADOW {
-    e3_NODE* node = nullptr;            // a child of the scene, which holds the reference
-    MATERIAL3D* material = nullptr;     // in the scene's list
-    TPicture* picture = nullptr;        // one reference; 32 bits, square
-    MATRIX3D projection;                // from the world to the picture's pixels
-    uint32_t colorStamp = 0;            // the shadow colour that the picture was made with
-    bool valid = false;                 // the picture matches the scene
+    e3_NODE* node = nullptr;        // a child of the scene, which holds the reference
+    MATERIAL3D* material = nullptr; // in the scene's list
+    TPicture* picture = nullptr;    // one reference; 32 bits, square
+    MATRIX3D projection;            // from the world to the picture's pixels
+    uint32_t colorStamp = 0;        // the shadow colour that the picture was made with
+    bool valid = false;             // the picture matches the scene
 };
 
 // Fills the silhouettes of triangles with opaque black: no shading, no depth.
@@ -28,18 +28,18 @@ class e3_ShadowRender
 public:
     explicit e3_ShadowRender(e3_SHADOW* shadow);
 
-    void SetMatrix(const MATRIX3D* matrix);   // of the object whose points follow; null: the world
+    void SetMatrix(const MATRIX3D* matrix); // of the object whose points follow; null: the world
     void SetPoints(const POINT3D* points, int count);
-    void RenderPoints();                      // a pixel for each
+    void RenderPoints(); // a pixel for each
     void RenderTriangle(uint32_t i, uint32_t j, uint32_t k);
 
 private:
-    uint32_t* bits;                           // row 0 first
-    int stride;                               // pixels
+    uint32_t* bits; // row 0 first
+    int stride;     // pixels
     int width;
     int height;
     const MATRIX3D* projection;
-    MATRIX3D matrix;                          // object to pixels
+    MATRIX3D matrix; // object to pixels
     const POINT3D* points = nullptr;
     int pointCount = 0;
 };
@@ -47,7 +47,7 @@ private:
 // Draws one node into the e3_ShadowRender that user points at: the callback of e3_NODE::EnumEx.
 int ShadowEnumProc(e3_NODE* node, const MATRIX3D* object, const MATRIX3D* children, e3_WORD user);
 
-int GetEdgeSize(e3_SCENE* scene);             // of the picture: a power of two, 64 to 2048
+int GetEdgeSize(e3_SCENE* scene); // of the picture: a power of two, 64 to 2048
 
 // Blurs the alpha channel of a 32-bit picture and gives every pixel the colour 0x00RRGGBB.
 void fastblur(e3_PICTURE* picture, int radius, uint32_t color);
