@@ -56,6 +56,7 @@
 #include "Graph/E3GCParam.h"
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCShader.h"
+#include "Graph/E3GCTargetNode.h"
 
 #include "Images/E3GCLabelText.h"
 #include "Images/E3GCMarkup.h"

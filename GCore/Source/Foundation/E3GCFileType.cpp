@@ -28,8 +28,6 @@ enum : int {
     ICON_OWNSCENE = 12,
 };
 
-constexpr uint32_t E3_STREAM_RESOURCE = 2; // a text inside a module
-
 FILETYPE* TypeAt(e3_COLLECTION* types, int index)
 {
     return static_cast<FILETYPE*>(types->items[index]);

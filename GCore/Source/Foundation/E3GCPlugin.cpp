@@ -23,7 +23,6 @@ enum : uint16_t {
     FIELD_COMMANDS = 6,
 };
 
-constexpr uint32_t E3_STREAM_RESOURCE = 2; // a text inside the module
 constexpr int REPORTSIZE = 256;
 
 // "a.b.x3d" and ".ln" give "a.b.ln".

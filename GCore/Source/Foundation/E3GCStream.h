@@ -36,6 +36,7 @@ enum E3_STREAM_BINARY_MODE : int {
 // How CreateW opens: one of the kinds, one of the three ways, and the other bits as needed.
 enum E3_STREAM_MODE : uint32_t {
     E3_STREAM_FILE = 0x1,
+    E3_STREAM_RESOURCE = 0x2, // a text inside a module
     E3_STREAM_MEMORY = 0x3,
 
     E3_STREAM_READ = 0x100,  // for memory: the block is freed with the stream

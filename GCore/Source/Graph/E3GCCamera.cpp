@@ -184,14 +184,8 @@ bool CAMERA3D::IsOrtho() { return ortho; }
 
 bool CAMERA3D::SetTargetNode(e3_NODE* node)
 {
-    if (node == targetNode)
-        return true;
-    if (targetNode)
-        targetNode->RemoveRefTarget(this);
-    targetNode = node;
-    if (targetNode)
-        targetNode->AddRefTarget(this);
-    Notify(e3_MSG_PROPERTIES, 0);
+    if (targetNode.Set(this, node))
+        Notify(e3_MSG_PROPERTIES, 0);
     return true;
 }
 
@@ -199,14 +193,7 @@ e3_NODE* CAMERA3D::GetTargetNode() { return targetNode; }
 
 int CAMERA3D::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD parameter)
 {
-    if (source != targetNode)
-        return 0;
-    if (message == e3_MSG_DESTROYED)
-        targetNode = nullptr;
-    if (message != e3_MSG_QUERYREMOVE)
-        return 0;
-    *reinterpret_cast<int*>(parameter) = 1;
-    return 1;
+    return targetNode.OnNotify(source, message, parameter);
 }
 
 bool CAMERA3D::Flip(uint32_t)

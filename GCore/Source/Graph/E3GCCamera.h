@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Graph/E3GCObject.h"
+#include "Graph/E3GCTargetNode.h"
 
 // Numbered parameters of a camera.
 enum : int {
@@ -122,8 +123,8 @@ public:
     void GetCameraMatrix(e3_VIEWPORT* viewport, const MATRIX3D* matrix, MATRIX3D& out); // icon
     void CheckUP(); // turns the up point upright about the viewing line
 
-    e3_NODE* targetNode = nullptr; // not counted: the camera listens for its end
-    bool absoluteBinding = false;  // these two belong to the scripts' camera object
+    e3_TARGETNODE targetNode;
+    bool absoluteBinding = false; // these two belong to the scripts' camera object
     double absoluteBindingScale = 1;
     POINT3D origin;
     POINT3D target{0, 0, -1};

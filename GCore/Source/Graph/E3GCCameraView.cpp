@@ -69,13 +69,7 @@ bool CAMERA3D::GetCameraPoints(const MATRIX3D* matrix, POINT3D& eye, POINT3D& lo
     const MATRIX3D place = matrix ? *matrix : MATRIX3D();
     eye = place.PointTransform(origin);
     top = place.PointTransform(up);
-    if (targetNode) {
-        MATRIX3D world;
-        targetNode->GetWorldMatrix(&world, e3_WORLD_EXTRA);
-        look = world.PointTransform(POINT3D());
-    } else {
-        look = place.PointTransform(target);
-    }
+    look = targetNode ? targetNode.GetPlace() : place.PointTransform(target);
     return true;
 }
 
@@ -84,13 +78,7 @@ bool CAMERA3D::GetCameraPoints(const MATRIX3D* matrix, _point3d& eye, _point3d& 
     const MATRIX3D place = matrix ? *matrix : MATRIX3D();
     eye = place.PointTransform(_point3d(origin));
     top = place.PointTransform(_point3d(up));
-    if (targetNode) {
-        MATRIX3D world;
-        targetNode->GetWorldMatrix(&world, e3_WORLD_EXTRA);
-        look = world.PointTransform(POINT3D());
-    } else {
-        look = place.PointTransform(_point3d(target));
-    }
+    look = targetNode ? _point3d(targetNode.GetPlace()) : place.PointTransform(_point3d(target));
     return true;
 }
 

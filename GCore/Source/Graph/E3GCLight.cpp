@@ -128,13 +128,7 @@ e3_WORD LIGHT3D::GetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
 
 bool LIGHT3D::SetTargetNode(e3_NODE* node)
 {
-    if (node == targetNode)
-        return true;
-    if (targetNode)
-        targetNode->RemoveRefTarget(this);
-    targetNode = node;
-    if (targetNode)
-        targetNode->AddRefTarget(this);
+    targetNode.Set(this, node);
     return true;
 }
 
@@ -142,14 +136,7 @@ e3_NODE* LIGHT3D::GetTargetNode() { return targetNode; }
 
 int LIGHT3D::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD parameter)
 {
-    if (source != targetNode)
-        return 0;
-    if (message == e3_MSG_DESTROYED)
-        targetNode = nullptr;
-    if (message != e3_MSG_QUERYREMOVE)
-        return 0;
-    *reinterpret_cast<int*>(parameter) = 1;
-    return 1;
+    return targetNode.OnNotify(source, message, parameter);
 }
 
 bool LIGHT3D::Flip(uint32_t)

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Graph/E3GCObject.h"
+#include "Graph/E3GCTargetNode.h"
 
 // Numbered parameters of a light.
 enum : int {
@@ -89,7 +90,7 @@ public:
     float outerCone = 0; // full angles; of a directional light: the radii
     float innerCone = 0;
     float a = 0, b = 0, c = 0;
-    e3_NODE* targetNode = nullptr; // not counted: the light listens for its end
+    e3_TARGETNODE targetNode;
 
 protected:
     ~LIGHT3D() override;

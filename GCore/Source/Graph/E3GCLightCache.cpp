@@ -33,11 +33,8 @@ void LIGHTCACHE::Update()
     direction.Normalize();
 
     lightDirection = direction;
-    if (light->targetNode && (type == LIGHT_SPOT || type == LIGHT_DIRECTIONAL)) {
-        MATRIX3D target;
-        light->targetNode->GetWorldMatrix(&target, e3_WORLD_EXTRA);
-        lightDirection = target.PointTransform(POINT3D()) - position;
-    }
+    if (light->targetNode && (type == LIGHT_SPOT || type == LIGHT_DIRECTIONAL))
+        lightDirection = light->targetNode.GetPlace() - position;
     if (type == LIGHT_SPOT) {
         innerCosine = static_cast<float>(std::cos(innerCone * 0.5));
         outerCosine = static_cast<float>(std::cos(outerCone * 0.5));

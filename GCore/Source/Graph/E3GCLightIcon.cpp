@@ -103,11 +103,8 @@ void LIGHT3D::GetLightMatrix(e3_VIEWPORT* viewport, const MATRIX3D* nodeMatrix, 
     float size = BULBSIZE;
     if (GetShape() != BULB) {
         POINT3D travel = toWorld.VectorTransform(direction);
-        if (targetNode) {
-            MATRIX3D target;
-            targetNode->GetWorldMatrix(&target, e3_WORLD_EXTRA);
-            travel = POINT3D(_point3d(target.m[3][0], target.m[3][1], target.m[3][2])) - place;
-        }
+        if (targetNode)
+            travel = targetNode.GetPlace() - place;
         if (travel.Length() != 0)
             travel.Normalize();
         aim = -travel;
