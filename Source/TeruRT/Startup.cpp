@@ -1,7 +1,7 @@
 // Starts the parts of the library that must be ready as soon as it is loaded, in their fixed order,
 // and stops them in reverse when it is unloaded. No other file relies on the order of static
 // objects.
-#include "corelib/QxInitTerm.h"
+#include "corelib/Base/QxInitTerm.h"
 
 namespace
 {

@@ -8,7 +8,7 @@
 #include <thread>
 #include <time.h>
 
-#include "corelib/QxLocalContext.h"
+#include "corelib/Base/QxLocalContext.h"
 #include "Text.h"
 
 using namespace QxCore;

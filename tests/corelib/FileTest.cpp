@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "corelib/QxFileOSSpecific.h"
+#include "corelib/Files/QxFileOSSpecific.h"
 #include "TempFolder.h"
 #include "Text.h"
 

@@ -3,7 +3,7 @@
 #include <limits>
 #include <vector>
 
-#include "corelib/QxLocalContext.h"
+#include "corelib/Base/QxLocalContext.h"
 #include "TestAllocator.h"
 
 using namespace QxCore;

@@ -1,0 +1,361 @@
+// Identity, names, ids and components of live objects. Access to their values is in
+// QxLiveObjectAccess.cpp, making and copying objects in QxLiveObjectFactory.cpp.
+#include "Live/QxLiveObject.h"
+
+#include <utility>
+
+#include "Base/QxGuarded.h"
+#include "Live/QxLiveMessage.h"
+#include "Live/QxLiveObjectData.h"
+#include "Live/QxLiveObjectInfo.h"
+#include "Live/QxLivePropertyManager.h"
+
+namespace QxCore
+{
+
+LiveObject::LiveObject(const char* className, bool dynamic) : LiveObject(String(className), dynamic)
+{
+}
+
+LiveObject::LiveObject(const String& className, bool dynamic)
+    : flags(dynamic ? static_cast<unsigned>(DYNAMIC) : 0), className(className)
+{
+    try {
+        data = new LiveObjectData;
+    } catch (const std::bad_alloc&) {
+        valid = false;
+    }
+}
+
+// Listeners hear of the end after this, when there is nothing left to ask.
+LiveObject::~LiveObject()
+{
+    if (!data)
+        return;
+    if (data->autostoreTarget)
+        setAutostore(nullptr, 0);
+    if (data->classInfo)
+        data->classInfo->release();
+    delete data->attached;
+    delete data->value;
+    for (int i = 0; i < data->components.size(); ++i)
+        data->components[i]->release();
+    while (LiveProperty* const property = data->properties) {
+        data->properties = property->next;
+        delete property;
+    }
+    delete data;
+    data = nullptr;
+}
+
+void* LiveObject::getAs(int id)
+{
+    return const_cast<void*>(std::as_const(*this).LiveObject::getAs(id));
+}
+
+const void* LiveObject::getAs(int id) const
+{
+    if (id == AS_OBJECT)
+        return this;
+    if (id != AS_VALUE || !data)
+        return nullptr;
+    if (!data->value)
+        data->value = new Variant;
+    return data->value;
+}
+
+// The reference keeps a listener that drops the last other one from ending the object too early.
+void LiveObject::invalidate()
+{
+    LiveBase::invalidate();
+    if (data) {
+        const InterfacePtr<LiveObject> hold(this);
+        broadcast(MSG_INVALIDATED);
+    }
+}
+
+void LiveObject::revalidate()
+{
+    LiveBase::revalidate();
+    if (data) {
+        const InterfacePtr<LiveObject> hold(this);
+        broadcast(MSG_REVALIDATED);
+    }
+}
+
+const String& LiveObject::getClassName() const
+{
+    if (className.isEmpty())
+        guarded([this] { return className = "Object", 0; });
+    return className;
+}
+
+bool LiveObject::operator==(const LiveObject& other) const
+{
+    return isUsable() && other.data && getClassName() == other.getClassName() &&
+           data->objectID == other.data->objectID &&
+           data->autostoreTarget == other.data->autostoreTarget &&
+           data->autostoreID == other.data->autostoreID &&
+           data->components == other.data->components;
+}
+
+void LiveObject::setData(Root* newData)
+{
+    if (data && data->attached != newData) {
+        Root* const previous = data->attached;
+        data->attached = newData;
+        delete previous;
+    }
+}
+
+Root* LiveObject::getData() const { return data ? data->attached : nullptr; }
+
+int LiveObject::getObjectID() const { return data ? data->objectID : 0; }
+
+void LiveObject::setObjectID(int id)
+{
+    if (data)
+        data->objectID = id;
+}
+
+ClassInfo* LiveObject::getClassInfo(int) const
+{
+    if (!data)
+        return nullptr;
+    if (!data->classInfo)
+        data->classInfo = new LiveObjectClassInfo(const_cast<LiveObject&>(*this));
+    data->classInfo->addRef();
+    return data->classInfo;
+}
+
+int LiveObject::addComponent(LiveComponent& component)
+{
+    if (!data)
+        return ERR_INVALIDOBJECT;
+    return guarded([&] {
+        if (data->components.indexOf(&component) < 0) {
+            data->components.append(&component);
+            Locked hold(component.lock);
+            component.addRef();
+            if (component.hasOperators())
+                flags |= OPERATORS;
+        }
+        return 0;
+    });
+}
+
+int LiveObject::removeComponent(LiveComponent& component)
+{
+    if (!data)
+        return ERR_INVALIDOBJECT;
+    if (data->components.indexOf(&component) >= 0) {
+        data->components.remove(&component);
+        component.release();
+    }
+    return 0;
+}
+
+LiveComponent* LiveObject::getComponent(int id, const LiveComponent* except) const
+{
+    if (!isUsable())
+        return nullptr;
+    InfoType type = INFO_UNKNOWN;
+    LiveComponent* const found = data->firstComponent([&](LiveComponent& component) {
+        if (&component != except)
+            type = component.getType(*this, id);
+        return type != INFO_UNKNOWN;
+    });
+    return type == INFO_HIDDEN ? nullptr : found;
+}
+
+LiveComponent* LiveObject::lookupComponent(int id) const { return getComponent(id, nullptr); }
+
+LiveComponent* LiveObject::lookupIndexableComponent() const
+{
+    if (!isUsable())
+        return nullptr;
+    return data->firstComponent([](LiveComponent& component) { return component.isIndexable(); });
+}
+
+int LiveObject::getIDForName(const String& name, int& id, InfoType& type, int mask) const
+{
+    id = 0;
+    type = INFO_UNKNOWN;
+    if (!isUsable())
+        return ERR_INVALIDOBJECT;
+    return guarded([&]() -> int {
+        if (const LiveProperty* const property = data->find(name, mask & SELECT_IGNORECASE)) {
+            id = property->id;
+            type = property->getKind();
+            return 0;
+        }
+        if (propertyManager) {
+            Locked hold(propertyManager->lock);
+            if (!propertyManager->getIDForName(name, id, type, mask))
+                return 0;
+        }
+        for (int i = data->components.size(); i-- > 0;) {
+            const int code = data->components[i]->getIDForName(*this, name, id, type, mask);
+            if (code != ERR_UNDEFINED)
+                return type == INFO_HIDDEN ? ERR_UNDEFINED : code;
+        }
+        if (!(flags & DYNAMIC) || !isListening(MSG_GETID))
+            return ERR_UNDEFINED;
+        return askListenersForName(name, id, type, mask);
+    });
+}
+
+// A listener that knows the name answers with an id and a kind. The property is remembered, its
+// value stays with the listeners.
+int LiveObject::askListenersForName(const String& name, int& id, InfoType& type, int mask) const
+{
+    LiveMessage message(*this, MSG_GETID, 0, Variant(name), nullptr);
+    message.mask = mask;
+    if (!broadcast(message))
+        return ERR_UNDEFINED;
+    if (message.result)
+        return message.result;
+    const int kind = message.data.getInteger() & MEMBER_KIND;
+    auto* const property = new LiveProperty(const_cast<LiveObject&>(*this), name,
+                                            message.propertyID, kind | MEMBER_DONTENUM);
+    property->flags |= MEMBER_LISTENERS;
+    addProperty(property);
+    id = property->id;
+    type = static_cast<InfoType>(kind);
+    return 0;
+}
+
+void LiveObject::addProperty(LiveProperty* property) const
+{
+    property->creationNumber = data->created++;
+    property->next = data->properties;
+    data->properties = property;
+    if (isOperatorID(property->id))
+        flags |= OPERATORS;
+}
+
+LiveProperty* LiveObject::createProperty(const String& name, int id, unsigned newFlags)
+{
+    return new LiveProperty(*this, name, id, newFlags);
+}
+
+int LiveObject::defineIDForName(const String& name, int id, int newFlags)
+{
+    if (!isUsable())
+        return ERR_INVALIDOBJECT;
+    if (!(flags & DYNAMIC))
+        return ERR_NOMEMBER;
+    if (data->find(name, newFlags & SELECT_IGNORECASE))
+        return ERR_REDECLARED;
+    return guarded([&] { return addProperty(createProperty(name, id, newFlags)), 0; });
+}
+
+int LiveObject::createIDForName(const String& name, int& id, int newFlags)
+{
+    id = getNextID();
+    return id ? defineIDForName(name, id, newFlags) : ERR_NOMEMBER;
+}
+
+int LiveObject::getNameForID(int id, String& name, int mask) const
+{
+    name.erase();
+    if (!isUsable())
+        return ERR_INVALIDOBJECT;
+    const int code = guarded([&]() -> int {
+        if (const LiveProperty* const property = data->find(id)) {
+            name = property->name;
+            return 0;
+        }
+        if (propertyManager) {
+            Locked hold(propertyManager->lock);
+            if (!propertyManager->getNameForID(id, name, mask))
+                return 0;
+        }
+        const LiveComponent* const found = data->firstComponent([&](LiveComponent& component) {
+            return !component.getNameForID(*this, id, name, mask);
+        });
+        return found ? 0 : ERR_UNDEFINED;
+    });
+    if (code)
+        name.erase();
+    return code;
+}
+
+InfoType LiveObject::getType(int id) const
+{
+    if (!isUsable())
+        return INFO_UNKNOWN;
+    if (const LiveProperty* const property = data->find(id))
+        return property->getKind();
+    InfoType type = INFO_UNKNOWN;
+    if (propertyManager) {
+        Locked hold(propertyManager->lock);
+        type = propertyManager->getType(id);
+    }
+    if (type == INFO_UNKNOWN) {
+        data->firstComponent([&](LiveComponent& component) {
+            type = component.getType(*this, id);
+            return type != INFO_UNKNOWN;
+        });
+    }
+    return type == INFO_HIDDEN ? INFO_UNKNOWN : type;
+}
+
+LiveProperty* LiveObject::findProperty(int id) const { return data ? data->find(id) : nullptr; }
+
+bool LiveObject::hasOperators() const
+{
+    if (!(flags & OPERATORS) && propertyManager && propertyManager->hasOperators())
+        flags |= OPERATORS;
+    return flags & OPERATORS;
+}
+
+int LiveObject::deleteID(int id)
+{
+    if (!isUsable())
+        return ERR_INVALIDOBJECT;
+    LiveProperty* const property = data->find(id);
+    if (!property || property->flags & MEMBER_PERMANENT)
+        return ERR_UNDEFINED;
+    data->properties = property->next;
+    delete property;
+    return 0;
+}
+
+void LiveObject::deleteDynamicProperties(bool all)
+{
+    if (!isUsable())
+        return;
+    LiveProperty* doomed = nullptr;
+    for (LiveProperty** link = &data->properties; LiveProperty* const property = *link;) {
+        if (all || !(property->flags & MEMBER_PERMANENT)) {
+            *link = property->next;
+            property->next = doomed;
+            doomed = property;
+        } else {
+            link = &property->next;
+        }
+    }
+    while (LiveProperty* const property = doomed) {
+        doomed = property->next;
+        delete property;
+    }
+}
+
+void LiveObject::reset()
+{
+    if (!isUsable())
+        return;
+    flags &= LASTING;
+    data->firstComponent([this](LiveComponent& component) {
+        component.reset();
+        if (component.hasOperators())
+            flags |= OPERATORS;
+        return false;
+    });
+    deleteDynamicProperties(true);
+}
+
+int LiveObject::initialize(const Array&, Error*) { return 0; }
+
+} // namespace QxCore

@@ -1,8 +1,0 @@
-#include "QxStubObject.h"
-
-namespace QxCore
-{
-
-void StubObject::getClassName(String& name) const { name = "Object"; }
-
-} // namespace QxCore

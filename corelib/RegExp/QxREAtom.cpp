@@ -1,0 +1,492 @@
+#include "RegExp/QxREAtom.h"
+
+#include <algorithm>
+
+#include "Text/QxUnicode.h"
+
+namespace QxCore
+{
+
+namespace
+{
+
+bool isEol(unsigned short unit)
+{
+    return unit == '\r' || unit == '\n' || unit == 0x2028 || unit == 0x2029;
+}
+
+bool isWordChar(unsigned short unit)
+{
+    return (unit >= '0' && unit <= '9') || (unit >= 'A' && unit <= 'Z') ||
+           (unit >= 'a' && unit <= 'z') || unit == '_';
+}
+
+unsigned short fold(unsigned short unit, bool ignoreCase)
+{
+    return ignoreCase ? UnicodeUtils::towlower(unit) : unit;
+}
+
+String fold(const String& text, bool ignoreCase)
+{
+    String folded(text);
+    if (ignoreCase) {
+        unsigned short* const units = folded.edit();
+        std::transform(units, units + folded.length(), units, UnicodeUtils::towlower);
+    }
+    return folded;
+}
+
+bool matchAll(const reChain& chain, RegExpData& at)
+{
+    return std::all_of(chain.begin(), chain.end(), [&](auto& node) { return node->match(at); });
+}
+
+int firstGroupOf(const reChain& chain)
+{
+    for (const auto& node : chain)
+        if (node->firstGroup)
+            return node->firstGroup;
+    return 0;
+}
+
+int heightOf(const reChain& chain)
+{
+    int height = 0;
+    for (const auto& node : chain)
+        height = std::max(height, node->height);
+    return height;
+}
+
+bool canAnyChangeGreed(const reChain& chain)
+{
+    return std::any_of(chain.begin(), chain.end(),
+                       [](auto& node) { return node->canChangeGreed(); });
+}
+
+} // namespace
+
+// --- The match
+
+bool RegExpData::match(const String& subject, int start, Capture* slots)
+{
+    std::fill_n(slots, captureCount, Capture());
+    const int end = subject.length();
+    if (root.empty() || start < 0 || (end && start >= end))
+        return false;
+
+    text = subject.units();
+    length = end;
+    captures = slots;
+    usedCaptures = 1;
+    for (reQuantifier* quantifier : quantifiers)
+        quantifier->begin();
+
+    for (int from = start; from <= end; ++from) {
+        position = from;
+        if (matchHere()) {
+            slots[0].start = from;
+            slots[0].end = position;
+            return true;
+        }
+    }
+    return false;
+}
+
+bool RegExpData::matchHere()
+{
+    choices.clear();
+    bool again = false;
+    for (size_t i = 0; i < root.size();) {
+        if (!again && root[i]->canChangeGreed())
+            choices.push_back({i, position, usedCaptures});
+        again = false;
+        if (root[i]->match(*this)) {
+            ++i;
+            continue;
+        }
+        // Back to the last node that can match in another way.
+        while (!choices.empty() && !root[choices.back().index]->changeGreed(*this)) {
+            root[choices.back().index]->restoreGreed();
+            choices.pop_back();
+        }
+        if (choices.empty()) {
+            clearCaptures(1);
+            return false;
+        }
+        i = choices.back().index;
+        position = choices.back().position;
+        clearCaptures(choices.back().usedCaptures);
+        again = true;
+    }
+    return true;
+}
+
+void RegExpData::setCapture(int group, int start, int end)
+{
+    captures[group].start = start;
+    captures[group].end = end;
+    usedCaptures = std::max(usedCaptures, group + 1);
+}
+
+void RegExpData::clearCaptures(int from)
+{
+    if (from >= usedCaptures)
+        return;
+    std::fill(captures + from, captures + usedCaptures, Capture());
+    usedCaptures = from;
+}
+
+std::vector<Capture> RegExpData::saveCaptures(int from) const
+{
+    return {captures + std::min(from, usedCaptures), captures + usedCaptures};
+}
+
+void RegExpData::restoreCaptures(int from, const std::vector<Capture>& saved)
+{
+    clearCaptures(from);
+    if (saved.empty())
+        return;
+    std::copy(saved.begin(), saved.end(), captures + from);
+    usedCaptures = from + static_cast<int>(saved.size());
+}
+
+// --- Places and texts
+
+bool reBol::match(RegExpData& at)
+{
+    return !at.position || ((at.flags & RegExp::MULTILINE) && isEol(at.text[at.position - 1]));
+}
+
+bool reEol::match(RegExpData& at)
+{
+    return at.atEnd() || ((at.flags & RegExp::MULTILINE) && isEol(at.text[at.position]));
+}
+
+bool reWordBoundary::match(RegExpData& at)
+{
+    const bool before = at.position && isWordChar(at.text[at.position - 1]);
+    const bool behind = !at.atEnd() && isWordChar(at.text[at.position]);
+    return (before != behind) != negated;
+}
+
+bool reAnyChar::match(RegExpData& at)
+{
+    if (count > at.length - at.position)
+        return false;
+    const unsigned short* const units = at.text + at.position;
+    at.position += count;
+    return std::find(units, units + count, '\n') == units + count;
+}
+
+reString::reString(const String& text, bool ignoreCase)
+    : text(fold(text, ignoreCase)), ignoreCase(ignoreCase)
+{
+}
+
+bool reString::accepts(unsigned short unit) const { return fold(unit, ignoreCase) == text[0]; }
+
+bool reString::match(RegExpData& at)
+{
+    const int count = text.length();
+    if (count > at.length - at.position)
+        return false;
+    const unsigned short* const units = at.text + at.position;
+    at.position += count;
+    return std::equal(units, units + count, text.units(),
+                      [&](unsigned short a, unsigned short b) { return fold(a, ignoreCase) == b; });
+}
+
+bool reBackRef::match(RegExpData& at)
+{
+    const Capture& captured = at.capture(group);
+    if (captured.start < 0)
+        return true;
+    const int count = captured.end - captured.start;
+    if (count > at.length - at.position)
+        return false;
+    const bool ignoreCase = at.flags & RegExp::IGNORE_CASE;
+    const unsigned short* const units = at.text + at.position;
+    at.position += count;
+    return std::equal(units, units + count, at.text + captured.start,
+                      [&](unsigned short a, unsigned short b) {
+                          return fold(a, ignoreCase) == fold(b, ignoreCase);
+                      });
+}
+
+// --- Character classes
+
+bool reClass::match(RegExpData& at) { return !at.atEnd() && accepts(at.text[at.position++]); }
+
+reRange::reRange(unsigned short low, unsigned short high, bool ignoreCase)
+    : low(fold(low, ignoreCase)), high(fold(high, ignoreCase)), ignoreCase(ignoreCase)
+{
+}
+
+bool reRange::contains(unsigned short unit) const
+{
+    const unsigned short folded = fold(unit, ignoreCase);
+    return low <= folded && folded <= high;
+}
+
+reSet::reSet(const String& units, bool ignoreCase)
+    : units(fold(units, ignoreCase)), ignoreCase(ignoreCase)
+{
+}
+
+bool reSet::contains(unsigned short unit) const
+{
+    const unsigned short* const end = units.units() + units.length();
+    return std::find(units.units(), end, fold(unit, ignoreCase)) != end;
+}
+
+bool reWord::contains(unsigned short unit) const { return isWordChar(unit); }
+
+bool reWhiteSpace::contains(unsigned short unit) const { return UnicodeUtils::isWS(unit); }
+
+bool reContainer::contains(unsigned short unit) const
+{
+    return std::any_of(items.begin(), items.end(), [&](auto& item) { return item->accepts(unit); });
+}
+
+// --- Quantifiers
+
+reQuantifier::reQuantifier(std::unique_ptr<reAtom> held, int minimum, int maximum, bool lazy)
+    : node(std::move(held)), minimum(minimum), maximum(maximum), lazy(lazy)
+{
+    firstGroup = node->firstGroup;
+    height = node->height + 1;
+    resetLimit();
+}
+
+void reQuantifier::begin()
+{
+    resetLimit();
+    highest = 0;
+    runStart = runEnd = 0;
+}
+
+void reQuantifier::resetLimit()
+{
+    limit = lazy ? minimum : maximum;
+    reached = 0;
+}
+
+bool reQuantifier::match(RegExpData& at)
+{
+    const int count = node->isUnit() ? countUnits(at) : countRepetitions(at);
+    highest = std::max(highest, count);
+    if (lazy && count < limit)
+        limit = maximum;
+    return count >= minimum;
+}
+
+// The run is remembered, so that neither a lower limit nor a later start inside it reads it again.
+int reQuantifier::countUnits(RegExpData& at)
+{
+    const int from = at.position;
+    if (from < runStart || from > runEnd)
+        runStart = runEnd = from;
+    const int goal = from + std::min(limit, at.length - from);
+    while (runEnd < goal && node->accepts(at.text[runEnd]))
+        ++runEnd;
+    at.position = std::min(goal, runEnd);
+    reached = std::max(reached, at.position - from);
+    return at.position - from;
+}
+
+int reQuantifier::countRepetitions(RegExpData& at)
+{
+    std::vector<Capture> saved;
+    if (firstGroup)
+        at.clearCaptures(firstGroup);
+    int count = 0;
+    while (count < limit && !at.atEnd()) {
+        const int before = at.position;
+        if (!node->match(at)) {
+            at.position = before;
+            if (firstGroup)
+                at.restoreCaptures(firstGroup, saved);
+            break;
+        }
+        reached = std::max(reached, count + 1);
+        if (at.position == before) {
+            // The empty text would repeat for ever.
+            count = minimum;
+            break;
+        }
+        ++count;
+        if (firstGroup)
+            saved = at.saveCaptures(firstGroup);
+    }
+    return count;
+}
+
+bool reQuantifier::changeGreed(const RegExpData& at)
+{
+    if (!lazy && limit > minimum) {
+        // Limits above what was reached all give the same, so one of them is enough. That one still
+        // matters: an alternation prefers what has changed its greed.
+        limit = highest <= minimum ? highest : std::min(std::min(limit, highest) - 1, reached);
+        reached = 0;
+        return true;
+    }
+    if (lazy && limit < maximum && limit < at.length) {
+        ++limit;
+        return true;
+    }
+    if (!node->changeGreed(at))
+        return false;
+    resetLimit();
+    return true;
+}
+
+bool reQuantifier::isGreedChanged() const
+{
+    return (lazy ? limit > minimum : limit < maximum) || node->isGreedChanged();
+}
+
+void reQuantifier::restoreGreed()
+{
+    resetLimit();
+    node->restoreGreed();
+}
+
+// --- Groups
+
+reSubExpr::reSubExpr(reChain chain, Kind kind, int group)
+    : nodes(std::move(chain)), kind(kind), changeable(canAnyChangeGreed(nodes))
+{
+    firstGroup = group;
+    height = heightOf(nodes) + 1;
+}
+
+bool reSubExpr::match(RegExpData& at)
+{
+    const int start = at.position;
+    const bool matched = matchAll(nodes, at);
+    if (looksAhead()) {
+        at.position = start;
+        if (!matched && firstGroup)
+            at.clearCaptures(firstGroup);
+        return matched == (kind == AHEAD);
+    }
+    if (matched && kind == CAPTURING)
+        at.setCapture(firstGroup, start, at.position);
+    return matched;
+}
+
+bool reSubExpr::changeGreed(const RegExpData& at)
+{
+    if (looksAhead())
+        return false;
+    for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
+        if ((*node)->changeGreed(at))
+            return true;
+        (*node)->restoreGreed();
+    }
+    return false;
+}
+
+// The last node alone doesn't count, unless a plain node stands before it.
+bool reSubExpr::isGreedChanged() const
+{
+    if (looksAhead() || nodes.size() < 2)
+        return false;
+    bool plain = false;
+    for (size_t i = 0; i + 1 < nodes.size(); ++i) {
+        if (nodes[i]->isGreedChanged())
+            return true;
+        plain |= !nodes[i]->height;
+    }
+    return plain && nodes.back()->isGreedChanged();
+}
+
+void reSubExpr::restoreGreed()
+{
+    for (const auto& node : nodes)
+        node->restoreGreed();
+}
+
+// --- Alternations
+
+void reAlternate::add(reChain chain)
+{
+    const int group = firstGroupOf(chain);
+    if (!firstGroup)
+        firstGroup = group;
+    height = std::max(height, heightOf(chain) + 1);
+    changeable |= canAnyChangeGreed(chain);
+    alternatives.push_back({std::move(chain), group});
+}
+
+// The first alternative that matches wins. Once the greed has changed, the longest of those that
+// changed wins instead.
+bool reAlternate::match(RegExpData& at)
+{
+    struct Way {
+        int end = -1;
+        std::vector<Capture> captures;
+    };
+
+    const int start = at.position;
+    Way first, longest;
+    for (const Alternative& alternative : alternatives) {
+        at.position = start;
+        if (matchAll(alternative.nodes, at)) {
+            if (!changeable)
+                return true;
+            const bool changed = alternative.isGreedChanged();
+            Way& way = changed ? longest : first;
+            if (way.end < 0 || (changed && at.position > way.end)) {
+                way.end = at.position;
+                if (firstGroup)
+                    way.captures = at.saveCaptures(firstGroup);
+            }
+        }
+        if (alternative.firstGroup)
+            at.clearCaptures(alternative.firstGroup);
+    }
+    const Way& best = longest.end >= 0 ? longest : first;
+    if (best.end < 0)
+        return false;
+    at.position = best.end;
+    if (firstGroup)
+        at.restoreCaptures(firstGroup, best.captures);
+    return true;
+}
+
+bool reAlternate::changeGreed(const RegExpData& at)
+{
+    for (const Alternative& alternative : alternatives) {
+        for (const auto& node : alternative.nodes) {
+            if (node->changeGreed(at))
+                return true;
+            node->restoreGreed();
+        }
+    }
+    return false;
+}
+
+// A first node that holds others answers for itself, a plain one for all that follow.
+bool reAlternate::Alternative::isGreedChanged() const
+{
+    if (nodes.front()->height)
+        return nodes.front()->isGreedChanged();
+    return std::any_of(nodes.begin(), nodes.end(),
+                       [](auto& node) { return node->isGreedChanged(); });
+}
+
+bool reAlternate::isGreedChanged() const
+{
+    return std::any_of(alternatives.begin(), alternatives.end(),
+                       [](auto& alternative) { return alternative.isGreedChanged(); });
+}
+
+void reAlternate::restoreGreed()
+{
+    for (const Alternative& alternative : alternatives)
+        for (const auto& node : alternative.nodes)
+            node->restoreGreed();
+}
+
+} // namespace QxCore

@@ -1,0 +1,280 @@
+// The nodes of a compiled regular expression, and the state of the match that runs through them.
+// The parser makes them; nobody else but RegExp looks at them.
+//
+// A node matches in one way at a time. What can match in several ways has a greed: when the nodes
+// behind it fail, changeGreed moves on to the next way, until there is none and restoreGreed goes
+// back to the first. A chain of such nodes counts through its ways like an odometer, the last node
+// fastest.
+#pragma once
+
+#include <climits>
+#include <memory>
+#include <vector>
+
+#include "Base/QxLock.h"
+#include "Base/QxRefcountable.h"
+#include "RegExp/QxRegExp.h"
+#include "Text/QxString.h"
+
+namespace QxCore
+{
+
+class reAtom;
+class reQuantifier;
+using reChain = std::vector<std::unique_ptr<reAtom>>;
+
+class RegExpData : public Refcountable
+{
+public:
+    // --- The compiled pattern
+    reChain root;                           // empty when the pattern is bad
+    std::vector<reQuantifier*> quantifiers; // all of them, wherever they are
+    int captureCount = 1;                   // the groups and the whole match
+    int flags = 0;
+    Lock lock; // held during a match
+
+    bool match(const String& text, int start, Capture* captures);
+
+    // --- The match in progress
+    const unsigned short* text = nullptr;
+    int length = 0;
+    int position = 0;
+
+    bool atEnd() const { return position == length; }
+    const Capture& capture(int group) const { return captures[group]; }
+    void setCapture(int group, int start, int end);
+    void clearCaptures(int from); // this group and all that open later
+    std::vector<Capture> saveCaptures(int from) const;
+    void restoreCaptures(int from, const std::vector<Capture>& saved);
+
+private:
+    // A node that can match in other ways, and what was there before it.
+    struct Choice {
+        size_t index;
+        int position;
+        int usedCaptures;
+    };
+
+    bool matchHere();
+
+    Capture* captures = nullptr;
+    int usedCaptures = 1; // all slots from here on are unset
+    std::vector<Choice> choices;
+};
+
+class reAtom : public Root
+{
+public:
+    // On success the position is behind the match; after a failure it is anywhere.
+    virtual bool match(RegExpData& at) = 0;
+
+    // Nodes that always match one unit, and nothing but the unit decides.
+    virtual bool isUnit() const { return false; }
+    virtual bool accepts(unsigned short) const { return false; }
+
+    virtual bool canChangeGreed() const { return false; }
+    virtual bool changeGreed(const RegExpData&) { return false; }
+    virtual bool isGreedChanged() const { return false; }
+    virtual void restoreGreed() {}
+
+    int firstGroup = 0; // a new try clears it and all later ones; 0 for none
+    int height = 0;     // 0 for a node that holds no others
+};
+
+class reEmpty : public reAtom
+{
+public:
+    bool match(RegExpData&) override { return true; }
+};
+
+class reBol : public reAtom
+{
+public:
+    bool match(RegExpData& at) override;
+};
+
+class reEol : public reAtom
+{
+public:
+    bool match(RegExpData& at) override;
+};
+
+class reWordBoundary : public reAtom
+{
+public:
+    explicit reWordBoundary(bool negated) : negated(negated) {}
+    bool match(RegExpData& at) override;
+
+private:
+    const bool negated;
+};
+
+// A run of dots. A dot is anything but a line feed.
+class reAnyChar : public reAtom
+{
+public:
+    explicit reAnyChar(int count) : count(count) {}
+    bool match(RegExpData& at) override;
+    bool isUnit() const override { return count == 1; }
+    bool accepts(unsigned short unit) const override { return unit != '\n'; }
+
+private:
+    const int count;
+};
+
+class reString : public reAtom
+{
+public:
+    reString(const String& text, bool ignoreCase);
+    bool match(RegExpData& at) override;
+    bool isUnit() const override { return text.length() == 1; }
+    bool accepts(unsigned short unit) const override;
+
+private:
+    String text; // in lower case when that is ignored
+    const bool ignoreCase;
+};
+
+// What a group has matched before; a group that took no part counts as empty.
+class reBackRef : public reAtom
+{
+public:
+    explicit reBackRef(int group) : group(group) {}
+    bool match(RegExpData& at) override;
+
+private:
+    const int group;
+};
+
+// --- Character classes
+
+class reClass : public reAtom
+{
+public:
+    bool match(RegExpData& at) override;
+    bool isUnit() const override { return true; }
+    bool accepts(unsigned short unit) const override { return contains(unit) != negated; }
+
+    bool negated = false;
+
+protected:
+    virtual bool contains(unsigned short unit) const = 0;
+};
+
+class reRange : public reClass
+{
+public:
+    reRange(unsigned short low, unsigned short high, bool ignoreCase);
+
+private:
+    bool contains(unsigned short unit) const override;
+
+    unsigned short low, high;
+    const bool ignoreCase;
+};
+
+class reSet : public reClass
+{
+public:
+    reSet(const String& units, bool ignoreCase);
+
+private:
+    bool contains(unsigned short unit) const override;
+
+    String units;
+    const bool ignoreCase;
+};
+
+class reWord : public reClass
+{
+    bool contains(unsigned short unit) const override;
+};
+
+class reWhiteSpace : public reClass
+{
+    bool contains(unsigned short unit) const override;
+};
+
+// A class of several items.
+class reContainer : public reClass
+{
+public:
+    std::vector<std::unique_ptr<reClass>> items;
+
+private:
+    bool contains(unsigned short unit) const override;
+};
+
+// --- Nodes that hold others
+
+class reQuantifier : public reAtom
+{
+public:
+    static constexpr int UNBOUNDED = INT_MAX;
+
+    reQuantifier(std::unique_ptr<reAtom> node, int minimum, int maximum, bool lazy);
+    void begin(); // forgets the last text
+    bool match(RegExpData& at) override;
+    bool canChangeGreed() const override { return true; }
+    bool changeGreed(const RegExpData& at) override;
+    bool isGreedChanged() const override;
+    void restoreGreed() override;
+
+private:
+    int countUnits(RegExpData& at);
+    int countRepetitions(RegExpData& at);
+    void resetLimit();
+
+    const std::unique_ptr<reAtom> node;
+    const int minimum, maximum;
+    const bool lazy;
+    int limit;                    // repetitions that are tried now
+    int highest = 0;              // repetitions so far, in this text
+    int reached = 0;              // no higher limit gives anything else than this one
+    int runStart = 0, runEnd = 0; // a stretch of the text that repeats a one-unit node
+};
+
+// Any kind of group.
+class reSubExpr : public reAtom
+{
+public:
+    enum Kind { CAPTURING, PLAIN, AHEAD, NOT_AHEAD };
+
+    reSubExpr(reChain nodes, Kind kind, int group); // group: the next number when it opens
+    bool match(RegExpData& at) override;
+    bool canChangeGreed() const override { return changeable; }
+    bool changeGreed(const RegExpData& at) override;
+    bool isGreedChanged() const override;
+    void restoreGreed() override;
+
+private:
+    bool looksAhead() const { return kind == AHEAD || kind == NOT_AHEAD; }
+
+    const reChain nodes;
+    const Kind kind;
+    bool changeable = false;
+};
+
+class reAlternate : public reAtom
+{
+public:
+    void add(reChain chain); // never empty
+    bool match(RegExpData& at) override;
+    bool canChangeGreed() const override { return changeable; }
+    bool changeGreed(const RegExpData& at) override;
+    bool isGreedChanged() const override;
+    void restoreGreed() override;
+
+private:
+    struct Alternative {
+        reChain nodes;
+        int firstGroup;
+
+        bool isGreedChanged() const;
+    };
+
+    std::vector<Alternative> alternatives;
+    bool changeable = false;
+};
+
+} // namespace QxCore

@@ -1,0 +1,595 @@
+#include "Text/QxString.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "Base/QxAtomic.h"
+#include "Base/QxInitTerm.h"
+#include "Text/QxUnicode.h"
+
+namespace QxCore
+{
+
+namespace
+{
+
+constexpr int MAXSLACK = 2048;
+
+String* emptyObject = nullptr;
+
+// Small texts grow in small steps, which suit the sizes that the heap caches.
+int64_t capacityFor(int64_t length)
+{
+    const int64_t step = length <= 255 ? 16 : length <= 32767 ? 256 : 1024;
+    return (length + step) / step * step - 1;
+}
+
+unsigned short widen(char byte) { return static_cast<unsigned char>(byte); }
+
+unsigned short asIs(unsigned short unit) { return unit; }
+
+unsigned short upper(unsigned short unit) { return UnicodeUtils::towupper(unit); }
+
+unsigned short upperByte(unsigned short unit)
+{
+    return unit >= 'a' && unit <= 'z' ? unit - 32 : unit;
+}
+
+// -1 at the end.
+int unitAt(const unsigned short* text, int index) { return text[index] ? text[index] : -1; }
+int unitAt(const char* text, int index) { return text[index] ? widen(text[index]) : -1; }
+int unitAt(const String& text, int index) { return index < text.length() ? text[index] : -1; }
+
+// The one comparison: the first pair of different units decides, then the length.
+template<typename Other, typename Map, typename MapOther>
+int compare(const String& a, const Other& b, int count, Map map, MapOther mapOther)
+{
+    for (int i = 0; i < count; ++i) {
+        const int other = unitAt(b, i);
+        if (i >= a.length())
+            return other < 0 ? 0 : -1;
+        if (other < 0)
+            return 1;
+        const int difference = map(a[i]) - mapOther(static_cast<unsigned short>(other));
+        if (difference)
+            return difference;
+    }
+    return 0;
+}
+
+constexpr int ALL = std::numeric_limits<int>::max();
+
+} // namespace
+
+String::Block String::empty = {0, 0, 1, false, {0}};
+
+String::Block* String::allocate(int length)
+{
+    const int64_t capacity = capacityFor(length);
+    auto* made = static_cast<Block*>(
+        Heap::operator new(offsetof(Block, units) + (capacity + 1) * sizeof(unsigned short)));
+    made->length = length;
+    made->capacity = static_cast<int>(capacity);
+    made->count = 1;
+    made->noShare = false;
+    made->units[length] = 0;
+    return made;
+}
+
+void String::release()
+{
+    if (dropShare(block->count) == 0)
+        Heap::operator delete(block);
+}
+
+void String::share(Block* other)
+{
+    addShare(other->count);
+    release();
+    block = other;
+    if (block->noShare)
+        unique();
+}
+
+// Whether a text lies in this string's own block, which a change may move or overwrite.
+bool String::overlaps(const unsigned short* text) const
+{
+    return text >= block->units && text <= block->units + block->length;
+}
+
+String::String() : block(&empty) { addShare(block->count); }
+
+String::String(const String& other) : block(other.block)
+{
+    addShare(block->count);
+    if (block->noShare)
+        unique();
+}
+
+String::String(const char* bytes) : String() { *this = bytes; }
+
+String::String(const unsigned short* units, int count) : String()
+{
+    if (units && *units)
+        add(units, count);
+}
+
+String::~String() { release(); }
+
+const String& String::emptyString() { return *emptyObject; }
+
+String& String::operator=(const String& other)
+{
+    if (block != other.block)
+        share(other.block);
+    return *this;
+}
+
+String& String::operator=(char byte) { return *this = widen(byte); }
+
+String& String::operator=(unsigned short unit)
+{
+    setup(unit, unit != 0);
+    return *this;
+}
+
+String& String::operator=(const char* bytes)
+{
+    const int count = bytes ? static_cast<int>(strlen(bytes)) : 0;
+    if (!count) {
+        erase();
+        return *this;
+    }
+    Block* const made = allocate(count);
+    std::transform(bytes, bytes + count, made->units, widen);
+    release();
+    block = made;
+    return *this;
+}
+
+String& String::operator=(const unsigned short* units) { return *this = String(units); }
+
+// --- The block
+
+void String::adjust(int length)
+{
+    if (length <= 0) {
+        erase();
+        return;
+    }
+    const int before = block->length;
+    unsigned short* const text = resize(length);
+    if (length > before)
+        std::fill(text + before, text + length, 0);
+}
+
+// A private block of the length, with the old units that fit; new ones are the caller's to write.
+// It grows by a part of itself, so that appending costs time in step, and shrinks only when much of
+// it would stay empty.
+unsigned short* String::resize(int length)
+{
+    if (block->count >= 2) {
+        Block* const made = allocate(length);
+        std::copy_n(block->units, std::min(block->length, length), made->units);
+        release();
+        block = made;
+    } else if (length > block->capacity || block->capacity - length > std::max(MAXSLACK, length)) {
+        const int64_t room =
+            capacityFor(length > block->capacity ? length + int64_t(length) / 2 : length);
+        block = static_cast<Block*>(
+            Heap::reAlloc(block, offsetof(Block, units) + (room + 1) * sizeof(unsigned short)));
+        block->capacity = static_cast<int>(room);
+    }
+    block->length = length;
+    block->units[length] = 0;
+    return block->units;
+}
+
+void String::unique()
+{
+    if (block->count < 2)
+        return;
+    Block* const made = allocate(block->length);
+    std::copy_n(block->units, block->length, made->units);
+    release();
+    block = made;
+}
+
+void String::makeUnique()
+{
+    unique();
+    block->noShare = true;
+}
+
+unsigned short* String::edit()
+{
+    unique();
+    return block->units;
+}
+
+void String::clear()
+{
+    if (!block->length)
+        return;
+    unique();
+    block->length = 0;
+    block->units[0] = 0;
+}
+
+void String::erase()
+{
+    if (block != &empty) {
+        release();
+        block = &empty;
+        addShare(block->count);
+    }
+}
+
+void String::erase(int start, int count)
+{
+    const int length = block->length;
+    if (start < 0 || start >= length)
+        return;
+    count = count < 0 ? length - start : std::min(count, length - start);
+    if (count == length) {
+        erase();
+    } else if (count) {
+        unsigned short* const place = edit() + start;
+        memmove(place, place + count, (length - start - count) * sizeof *place);
+        adjust(length - count);
+    }
+}
+
+void String::setup(unsigned short unit, int count)
+{
+    if (count <= 0) {
+        erase();
+        return;
+    }
+    Block* const made = allocate(count);
+    std::fill_n(made->units, count, unit);
+    release();
+    block = made;
+}
+
+void String::set(int index, unsigned short unit)
+{
+    if (index >= 0 && index < block->length)
+        edit()[index] = unit;
+}
+
+void String::add(const unsigned short* units, int count)
+{
+    if (!units)
+        return;
+    if (count < 0)
+        count = strlen16(units);
+    if (!count)
+        return;
+    const int before = block->length;
+    if (count > std::numeric_limits<int>::max() - 2048 - before)
+        throw std::bad_alloc();
+    const bool isOwn = overlaps(units); // and moves along with the block
+    const ptrdiff_t place = isOwn ? units - block->units : 0;
+    unsigned short* const text = resize(before + count);
+    std::copy_n(isOwn ? text + place : units, count, text + before);
+}
+
+// --- Comparison
+
+bool String::operator==(const String& other) const
+{
+    return block == other.block || (length() == other.length() &&
+                                    !memcmp(units(), other.units(), length() * sizeof *units()));
+}
+
+int String::cmp(const char* other) const { return ncmp(other, ALL); }
+int String::cmp(const unsigned short* other) const { return ncmp(other, ALL); }
+int String::cmp(const String& other) const { return ncmp(other, ALL); }
+int String::ucmp(const char* other) const { return nucmp(other, ALL); }
+int String::ucmp(const unsigned short* other) const { return nucmp(other, ALL); }
+int String::ucmp(const String& other) const { return nucmp(other, ALL); }
+
+int String::ncmp(const char* other, int count) const
+{
+    return compare(*this, other, count, asIs, asIs);
+}
+
+int String::ncmp(const unsigned short* other, int count) const
+{
+    return compare(*this, other, count, asIs, asIs);
+}
+
+int String::ncmp(const String& other, int count) const
+{
+    return block == other.block ? 0 : compare(*this, other, count, asIs, asIs);
+}
+
+int String::nucmp(const char* other, int count) const
+{
+    return compare(*this, other, count, upper, upperByte);
+}
+
+int String::nucmp(const unsigned short* other, int count) const
+{
+    return compare(*this, other, count, upper, upper);
+}
+
+int String::nucmp(const String& other, int count) const
+{
+    return block == other.block ? 0 : compare(*this, other, count, upper, upper);
+}
+
+// --- Search
+
+int String::find(unsigned short unit, int start, bool backward) const
+{
+    start = std::clamp(start, 0, length());
+    const unsigned short* const text = units();
+    if (backward) {
+        while (start >= 0 && text[start] != unit)
+            --start;
+        return start;
+    }
+    const unsigned short* const end = text + length();
+    const unsigned short* const found = std::find(text + start, end, unit);
+    return found == end ? -1 : static_cast<int>(found - text);
+}
+
+int String::find(const String& pattern, int start, bool backward) const
+{
+    const int count = pattern.length(), last = length() - count;
+    const unsigned short* const text = units();
+    if (!backward) {
+        start = std::max(start, 0);
+        if (start > last)
+            return -1;
+        const unsigned short* const end = text + length();
+        const unsigned short* const found =
+            std::search(text + start, end, pattern.units(), pattern.units() + count);
+        return found == end && count ? -1 : static_cast<int>(found - text);
+    }
+    start = start < 0 ? last : std::min(start, last);
+    while (start >= 0 && memcmp(text + start, pattern.units(), count * sizeof *text))
+        --start;
+    return std::max(start, -1);
+}
+
+int String::find(const unsigned short* pattern, int start, bool backward) const
+{
+    if (!pattern || !*pattern)
+        return 0;
+    return find(String(pattern), start, backward);
+}
+
+int String::find(const char* pattern, int start, bool backward) const
+{
+    return find(String(pattern), start, backward);
+}
+
+int String::findAny(const String& set, int start) const
+{
+    if (set.isEmpty())
+        return start;
+    if (start < 0 || start > length())
+        return -1;
+    const unsigned short* const end = units() + length();
+    const unsigned short* const found =
+        std::find_first_of(units() + start, end, set.units(), set.units() + set.length());
+    return found == end ? -1 : static_cast<int>(found - units());
+}
+
+int String::findAny(const unsigned short* set, int start) const
+{
+    return findAny(String(set), start);
+}
+
+int String::findAny(const char* set, int start) const { return findAny(String(set), start); }
+
+// --- Editing
+
+void String::insert(const String& text, int position)
+{
+    const int before = length(), count = text.length();
+    if (!count)
+        return;
+    const String inserted = text; // may be this string
+    position = std::clamp(position, 0, before);
+    unsigned short* const place = resize(before + count) + position;
+    memmove(place + count, place, (before - position) * sizeof *place);
+    std::copy_n(inserted.units(), count, place);
+}
+
+void String::insert(unsigned short unit, int position)
+{
+    String text;
+    text += unit;
+    insert(text, position);
+}
+
+void String::insert(const unsigned short* text, int position) { insert(String(text), position); }
+
+void String::insert(const char* text, int position) { insert(String(text), position); }
+
+int String::replace(const String& pattern, const String& replacement, int start)
+{
+    const String inserted = replacement;
+    const int place = find(pattern, start);
+    if (place >= 0) {
+        erase(place, pattern.length());
+        insert(inserted, place);
+    }
+    return place;
+}
+
+int String::replace(unsigned short a, unsigned short b, int start)
+{
+    const int place = find(a, start);
+    if (place >= 0)
+        edit()[place] = b;
+    return place;
+}
+
+int String::replaceAll(const String& pattern, const String& replacement, int start)
+{
+    if (pattern.isEmpty())
+        return 0;
+    int count = 0;
+    String result;
+    int done = 0;
+    for (int place = find(pattern, start); place >= 0; place = find(pattern, done)) {
+        result.add(units() + done, place - done);
+        result += replacement;
+        done = place + pattern.length();
+        ++count;
+    }
+    if (count) {
+        result.add(units() + done, length() - done);
+        *this = result;
+    }
+    return count;
+}
+
+int String::replaceAll(unsigned short a, unsigned short b, int start)
+{
+    int count = 0;
+    for (int i = find(a, start); i >= 0; i = find(a, i + 1)) {
+        edit()[i] = b;
+        ++count;
+    }
+    return count;
+}
+
+String String::substr(int start, int count) const
+{
+    start = std::max(start, 0);
+    if (start >= length())
+        return String();
+    const int rest = length() - start;
+    count = count < 0 ? rest : std::min(count, rest);
+    if (count == length())
+        return *this;
+    String part;
+    part.add(units() + start, count);
+    return part;
+}
+
+String String::split(char separator) { return split(widen(separator)); }
+
+String String::split(unsigned short separator)
+{
+    String text;
+    text += separator;
+    return split(text);
+}
+
+String String::split(const String& separator)
+{
+    if (separator.isEmpty())
+        return String();
+    const int place = find(separator);
+    String front = place < 0 ? *this : substr(0, place);
+    erase(0, place < 0 ? -1 : place + separator.length());
+    front.strip();
+    return front;
+}
+
+namespace
+{
+
+template<typename Map> bool mapUnits(String& text, Map map)
+{
+    for (int i = 0; i < text.length(); ++i) {
+        if (map(text[i]) == text[i])
+            continue;
+        unsigned short* const units = text.edit();
+        std::transform(units + i, units + text.length(), units + i, map);
+        return true;
+    }
+    return false;
+}
+
+} // namespace
+
+bool String::toLower() { return mapUnits(*this, UnicodeUtils::towlower); }
+
+bool String::toUpper() { return mapUnits(*this, UnicodeUtils::towupper); }
+
+bool String::toMixed()
+{
+    const String before = *this;
+    toLower();
+    bool wordBegins = true;
+    for (int i = 0; i < length(); ++i) {
+        const unsigned short capital = UnicodeUtils::towupper(block->units[i]);
+        if (wordBegins && capital != block->units[i])
+            edit()[i] = capital;
+        const unsigned short unit = block->units[i];
+        wordBegins = unit == ' ' || unit == ',' || unit == ';' || unit == '.';
+    }
+    return !(*this == before);
+}
+
+void String::strip()
+{
+    int begin = 0, end = length();
+    while (begin < end && units()[begin] >= 1 && units()[begin] <= ' ')
+        ++begin;
+    while (end > begin && units()[end - 1] <= ' ')
+        --end;
+    if (end < length())
+        erase(end, -1);
+    if (begin)
+        erase(0, begin);
+}
+
+String& String::operator+=(char byte) { return *this += widen(byte); }
+
+String& String::operator+=(unsigned short unit)
+{
+    const int before = block->length;
+    if (block->count == 1 && before < block->capacity) {
+        block->units[before] = unit;
+        block->units[before + 1] = 0;
+        block->length = before + 1;
+    } else {
+        resize(before + 1)[before] = unit;
+    }
+    return *this;
+}
+
+String& String::operator+=(const char* bytes)
+{
+    const int count = bytes ? static_cast<int>(strlen(bytes)) : 0;
+    if (count) {
+        const int before = block->length;
+        std::transform(bytes, bytes + count, resize(before + count) + before, widen);
+    }
+    return *this;
+}
+
+String& String::operator+=(const unsigned short* units)
+{
+    add(units, -1);
+    return *this;
+}
+
+String& String::operator+=(const String& other)
+{
+    if (isEmpty())
+        return *this = other;
+    add(other.units(), other.length());
+    return *this;
+}
+
+} // namespace QxCore
+
+void QxStringSetup(bool start)
+{
+    if (start)
+        QxCore::emptyObject = new QxCore::String;
+    else
+        delete std::exchange(QxCore::emptyObject, nullptr);
+}
