@@ -28,6 +28,34 @@ constexpr int MapParam(int map, MATERIAL_MAPPARAM part)
     return e3_PARAM_MAP + map * e3_PARAM_MAPSTEP + part;
 }
 
+// Eight pixels in one row, as if decoded from a file's chunk: it has a format but no file name.
+class Picture : public TPicture
+{
+public:
+    explicit Picture(uint8_t shade)
+    {
+        std::fill(std::begin(row), std::end(row), shade);
+        header = &bitmap;
+        width = bitmap.width = 8;
+        height = bitmap.height = 1;
+        bitmap.bits = 32;
+        stride = sizeof row;
+        format = IID_FT_BMP;
+    }
+    unsigned char* GetScanLine(int) override { return row; }
+    int AddSceneRef() override { return ++sceneUses; }
+    int ReleaseScene() override { return --sceneUses; }
+    E3RESULT Save(e3_STREAM*, e3_CONTEXT*) override { return ++saves; }
+
+    int saves = 0;
+
+private:
+    ~Picture() override { header = nullptr; }
+
+    e3_BITMAPINFOHEADER bitmap;
+    unsigned char row[32];
+};
+
 class Material : public testing::Test
 {
 protected:
@@ -220,6 +248,42 @@ TEST_F(Material, LoadsItsSpecularStrengthIntoAnyScene)
     Copy(material.get(), loaded.get());
     EXPECT_EQ(loaded->specularStrength, 1);
     scene->Release();
+}
+
+TEST_F(Material, ShowsAndStoresItsPictures)
+{
+    const ErrorLog errors;
+    const e3_PTR<Picture> picture(new Picture(1)), twin(new Picture(1)), other(new Picture(2));
+    const auto show = [](MATERIAL3D* on, Picture* shown) {
+        on->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE), reinterpret_cast<e3_WORD>(shown),
+                     e3_VALUE_ANY);
+    };
+    show(material.get(), other.get());
+    show(material.get(), picture.get());
+    EXPECT_EQ(other->sceneUses, 0);
+    EXPECT_EQ(picture->sceneUses, 1);
+    EXPECT_EQ(picture->stages[MAP_DIFFUSE].uses, 1);
+    material->Update(0);
+    EXPECT_EQ(material->mapMask, 1u);
+    EXPECT_EQ(material->litDiffuse, POINT3D(1, 1, 1));
+    EXPECT_FALSE(material->transparent);
+    picture->flags |= e3_PICTURE_USEALPHA;
+    material->Update(0);
+    EXPECT_TRUE(material->transparent);
+
+    const auto same = New();
+    show(same.get(), twin.get());
+    EXPECT_TRUE(*same == *material);
+    show(same.get(), other.get());
+    EXPECT_FALSE(*same == *material);
+    material->maps[MAP_DIFFUSE].fileName.Set("a.png"); // names the picture, whatever it shows now
+    same->maps[MAP_DIFFUSE].fileName.Set("a.png");
+    EXPECT_TRUE(*same == *material);
+
+    EXPECT_EQ(material->Save(NewMemoryStream().get(), nullptr), 1);
+    EXPECT_EQ(picture->saves, 1);
+    show(material.get(), nullptr);
+    EXPECT_EQ(picture->sceneUses, 0);
 }
 
 TEST_F(Material, StepsAsideForTheDefaultLook)

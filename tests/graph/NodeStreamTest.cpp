@@ -243,6 +243,13 @@ TEST_F(NodeStream, RollsItsCameraAboutTheLineOfSight)
         node->SetRoll(c.roll);
         EXPECT_LT((camera->up - c.up).Length(), 1e-5f) << c.roll;
     }
+    for (const POINT3D& target : {POINT3D(0, 10, 0), POINT3D(3, -10, 5), POINT3D(0, 0, 10)}) {
+        for (float roll : {-2.0f, 0.0f, 0.5f}) {
+            camera->target = target;
+            node->SetRoll(roll);
+            EXPECT_NEAR(node->GetRoll(), roll, 1e-5f) << target.x;
+        }
+    }
     camera->target = {0, 0, -10};
     node->SetRoll(0);
     EXPECT_EQ(camera->up, POINT3D(0, 10, 0));

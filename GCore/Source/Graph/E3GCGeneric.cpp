@@ -193,7 +193,7 @@ int e3_GENERIC::GetDisplayNameW(wchar_t* buffer, int size)
         return 0;
     if (name.Length())
         return name.Get(buffer, size);
-    char text[256];
+    char text[256] = "";
     const int length = GetDisplayNameA(text, std::min<int>(size, sizeof text));
     AtoWex(text, buffer, size);
     return length;

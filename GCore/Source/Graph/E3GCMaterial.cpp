@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <strings.h>
 #include <tuple>
 #include <utility>
@@ -63,6 +64,33 @@ bool HasAlphaChannel(const TPicture* picture)
     return picture && picture->header &&
            (picture->header->bits == 32 || picture->header->bits == 64 ||
             picture->header->bits == 128);
+}
+
+bool HaveSameImage(TPicture* a, TPicture* b)
+{
+    if (a == b)
+        return true;
+    if (!a || !b || !a->header || !b->header || a->width != b->width || a->height != b->height ||
+        a->header->bits != b->header->bits)
+        return false;
+    if (a->palette && (a->colorCount != b->colorCount ||
+                       memcmp(a->palette, b->palette, a->colorCount * sizeof(uint32_t))))
+        return false;
+    for (int y = 0; y < a->height; ++y) {
+        if (memcmp(a->GetScanLine(y), b->GetScanLine(y), a->stride))
+            return false;
+    }
+    return true;
+}
+
+// A file name stands for its picture, which may not be loaded yet.
+bool HaveSameLook(const MATERIALMAP& a, const MATERIALMAP& b)
+{
+    const auto values = [](const MATERIALMAP& m) {
+        return std::tie(m.flags, m.wordA, m.wordB, m.uScale, m.vScale, m.uOffset, m.vOffset,
+                        m.angle, m.amount, m.source, m.fileName, m.secondName);
+    };
+    return values(a) == values(b) && (a.fileName.Length() || HaveSameImage(a.picture, b.picture));
 }
 
 // The block moves: names and pictures have one holder at a time.
@@ -167,7 +195,7 @@ void MATERIAL3D::Update(uint32_t updateFlags)
         transparent =
             (HasAlphaChannel(diffuseMap.picture) &&
              diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
-            (maps[MAP_OPACITY].picture && scene && scene->driver && scene->transparencyMode);
+            (maps[MAP_OPACITY].picture && scene && scene->transparencyMode);
     }
 
     litDiffuse =
@@ -218,18 +246,18 @@ void MATERIAL3D::DuplicateFrom(const MATERIAL3D* source)
             DropPicture(i);
         maps[i] = source->maps[i];
     }
-    // These belong to the copy itself.
-    const float ownValue226 = value226;
-    const POINT3D lit[3] = {litBase, litDiffuse, litSpecular};
-    const float ownPhong = phong;
-    const uint32_t ownPackedDiffuse = packedDiffuse;
+    const MATERIALVALUES own = *this;
     static_cast<MATERIALVALUES&>(*this) = *source;
-    value226 = ownValue226;
-    std::tie(litBase, litDiffuse, litSpecular) = std::tie(lit[0], lit[1], lit[2]);
-    phong = ownPhong;
-    packedDiffuse = ownPackedDiffuse;
-    useCount = 0;
-    texturesLoaded = false;
+    // These belong to the copy itself.
+    value226 = own.value226;
+    litBase = own.litBase;
+    litDiffuse = own.litDiffuse;
+    litSpecular = own.litSpecular;
+    phong = own.phong;
+    packedDiffuse = own.packedDiffuse;
+    std::copy(std::begin(own.savedColors), std::end(own.savedColors), savedColors);
+    useCount = own.useCount;
+    texturesLoaded = own.texturesLoaded;
 
     options = source->options;
     textureFolder = source->textureFolder;
@@ -271,14 +299,7 @@ bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
                         m.specularStrength, m.value222, m.reflection, m.shadingModel, m.opacity,
                         m.angle211);
     };
-    const auto mapValues = [](const MATERIALMAP& m) {
-        return std::tie(m.flags, m.wordA, m.wordB, m.uScale, m.vScale, m.uOffset, m.vOffset,
-                        m.angle, m.amount, m.source, m.fileName, m.secondName, m.picture);
-    };
-    return values(a) == values(b) && std::equal(a.maps, a.maps + MAP_COUNT, b.maps,
-                                                [&](const MATERIALMAP& x, const MATERIALMAP& y) {
-                                                    return mapValues(x) == mapValues(y);
-                                                });
+    return values(a) == values(b) && std::equal(a.maps, a.maps + MAP_COUNT, b.maps, HaveSameLook);
 }
 
 // --- Shader

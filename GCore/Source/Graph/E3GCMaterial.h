@@ -245,7 +245,7 @@ private:
     void DropPicture(int index);
     void OnMapChanged(int index);
     void OnTransparencyChanged();
-    void WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index);
+    E3RESULT WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index);
     void ReadMap(e3_STREAM* stream, e3_CONTEXT* context);
 };
 

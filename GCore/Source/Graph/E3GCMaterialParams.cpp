@@ -7,6 +7,7 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <cwchar>
 #include <utility>
@@ -40,7 +41,7 @@ struct FLOATPARAM {
     int id;
     float MATERIALVALUES::*value;
     bool isReported;
-    float min = -1e38f, max = 1e38f;
+    float min = -INFINITY, max = INFINITY;
 };
 
 constexpr FLOATPARAM FLOATPARAMS[] = {
@@ -227,7 +228,7 @@ e3_WORD MATERIAL3D::_GetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return GetMapParam((id - e3_PARAM_MAP) / e3_PARAM_MAPSTEP,
                            (id - e3_PARAM_MAP) % e3_PARAM_MAPSTEP, value);
     if (const ALIAS* alias = Find(ALIASES, id); alias && alias->part == MAPPARAM_FILEA)
-        return GetMapParam(alias->map, alias->part, value);
+        return maps[alias->map].fileName.Get(reinterpret_cast<char*>(value), E3_MAXPATH);
     if (id >= e3_PARAM_MAP0USCALE && id <= e3_PARAM_MAP0VOFFSET)
         return CopyOut(value, maps[MAP_DIFFUSE].*MAPFLOATS[id - MAP0FLOATS]);
     if (const COLORPARAM* param = Find(COLORPARAMS, id))
@@ -246,7 +247,8 @@ e3_WORD MATERIAL3D::_GetParam(int id, e3_WORD value, e3_VALUETYPE type)
     case e3_PARAM_PHONG:
         return CopyOut(value, phong);
     case e3_PARAM_TEXTUREFOLDER:
-        return CopyOut(value, textureFolder, false);
+        textureFolder.Get(reinterpret_cast<char*>(value), E3_MAXPATH);
+        return 1;
     case e3_PARAM_BLOCK227:
         memcpy(reinterpret_cast<void*>(value), block227, sizeof block227);
         return 1;
@@ -393,7 +395,10 @@ void MATERIAL3D::SetMapPicture(int index, TPicture* picture, uint32_t& change)
         TakePicture(index, picture);
     } else {
         DropPicture(index);
-        OnMapChanged(index);
+        if (postProcessed) {
+            OnTransparencyChanged();
+            change = CHANGE_TEXTURE;
+        }
     }
 }
 

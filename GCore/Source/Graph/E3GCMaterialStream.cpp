@@ -7,6 +7,7 @@
 #include "Images/E3GCPicture.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -43,7 +44,7 @@ struct FLOATCHUNK {
 constexpr FLOATCHUNK FLOATCHUNKS[] = {
     {CHUNK_OPACITY, e3_PARAM_MATERIALOPACITY, 1},
     {CHUNK_SPECULARSTRENGTH, e3_PARAM_SPECULARSTRENGTH, 1},
-    {CHUNK_GLOSSINESS, e3_PARAM_GLOSSINESS, -1},
+    {CHUNK_GLOSSINESS, e3_PARAM_GLOSSINESS, NAN},
     {CHUNK_REFLECTION, e3_PARAM_REFLECTION, 0},
     {CHUNK_VALUE226, e3_PARAM_VALUE226, 1.5f},
 };
@@ -68,6 +69,12 @@ bool HasUsualTransform(const MATERIALMAP& map)
            map.angle == 0;
 }
 
+// A picture that came from a file, or out of another model, knows the format to store it in.
+bool CanStore(const TPicture* picture)
+{
+    return picture && picture->header && (picture->saveRecord || !picture->format.IsNull());
+}
+
 bool GetSwitch(e3_CONTEXT* context, const char* name)
 {
     return !context || context->GetValueI(nullptr, name, 1);
@@ -78,7 +85,7 @@ bool GetSwitch(e3_CONTEXT* context, const char* name)
 E3RESULT MATERIAL3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
     stream->NewChunk(CHUNK_BASE);
-    e3_MATERIAL::Save(stream, context);
+    E3RESULT result = e3_MATERIAL::Save(stream, context);
     stream->CloseChunk();
 
     stream->NewChunk(CHUNK_COLORS);
@@ -106,32 +113,32 @@ E3RESULT MATERIAL3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
         stream->WriteLong(options);
         stream->CloseChunk();
     }
-    for (int map = 0; map < MAP_COUNT; ++map)
-        WriteMap(stream, context, map);
-    if (shader)
-        stream->Put(shader, context, CHUNK_SHADER);
-    return 1;
+    for (int map = 0; map < MAP_COUNT && result >= 0; ++map)
+        result = WriteMap(stream, context, map);
+    if (shader && result >= 0)
+        result = stream->Put(shader, context, CHUNK_SHADER);
+    return result < 0 ? result : 1;
 }
 
-void MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
+E3RESULT MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
 {
     const MATERIALMAP& map = maps[index];
     if (!map.fileName.Length() && !map.picture && HasUsualTransform(map) && map.amount == 1 &&
         !map.secondName.Length() && map.flags == UsualFlags(index) &&
         map.source == UsualSource(index))
-        return;
+        return 1;
 
+    E3RESULT result = 1;
     stream->NewChunk(CHUNK_MAP);
     stream->WriteWord(static_cast<uint16_t>(index));
     stream->WriteLong(map.flags);
-    if (map.picture && map.picture->header && map.picture->sourceName.Length()) {
-        if (GetSwitch(context, "txt\\enable") && GetSwitch(context, "txt\\in3d"))
-            stream->Put(map.picture, context, CHUNK_MAPPICTURE);
-        else
-            map.picture->sourceName.Save(stream, CHUNK_MAPFILE);
-    } else {
+    const bool canStore = CanStore(map.picture);
+    if (canStore && GetSwitch(context, "txt\\enable") && GetSwitch(context, "txt\\in3d"))
+        result = stream->Put(map.picture, context, CHUNK_MAPPICTURE);
+    else if (canStore && map.picture->sourceName.Length())
+        map.picture->sourceName.Save(stream, CHUNK_MAPFILE);
+    else
         map.fileName.Save(stream, CHUNK_MAPFILE);
-    }
     if (!HasUsualTransform(map)) {
         stream->NewChunk(CHUNK_MAPTRANSFORM);
         for (const float value : {map.uScale, map.vScale, map.uOffset, map.vOffset, map.angle})
@@ -147,6 +154,7 @@ void MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
     }
     map.secondName.Save(stream, CHUNK_MAPSECONDNAME);
     stream->CloseChunk();
+    return result;
 }
 
 E3RESULT MATERIAL3D::Load(e3_STREAM* stream, e3_CONTEXT* context)

@@ -1,15 +1,18 @@
 // The roll of a camera node: how far its view is turned about the line of sight.
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCAngleAxis.h"
-#include "Math/E3GCViewMatrix.h"
-#include "Scene/E3GCScene.h"
 
-// Upright means that the up point lies above the eye: along +Z, or along +Y for a view along Z.
+// Where the up point of a view without roll lies: along +Z, or along +Y for a view along Z.
+static POINT3D Upright(const POINT3D& direction)
+{
+    const bool alongZ = std::abs(direction.x) < 0.0001f && std::abs(direction.y) < 0.0001f;
+    return alongZ ? POINT3D(0, 1, 0) : POINT3D(0, 0, 1);
+}
+
 bool e3_NODE::SetRoll(float angle)
 {
     auto* camera = static_cast<e3_CAMERA*>(CastObject(e3_TYPE_CAMERA));
@@ -20,9 +23,7 @@ bool e3_NODE::SetRoll(float angle)
     GetWorldMatrix(&world, e3_WORLD_EXTRA);
     camera->GetCameraPoints(&world, eye, target, up);
     const POINT3D direction = target - eye;
-    const float distance = std::max(direction.Length(), 1.0f);
-    const bool alongZ = std::abs(direction.x) < 0.0001f && std::abs(direction.y) < 0.0001f;
-    up = eye + (alongZ ? POINT3D(0, distance, 0) : POINT3D(0, 0, distance));
+    up = eye + Upright(direction) * std::max(direction.Length(), 1.0f);
     turn.SetRotate(ANGLEAXISex(eye, direction, angle));
     toNode.Invert(world);
     up = toNode.PointTransform(turn.PointTransform(up));
@@ -30,17 +31,17 @@ bool e3_NODE::SetRoll(float angle)
     return false;
 }
 
+// The angle from upright to the up point, both seen along the line of sight.
 float e3_NODE::GetRoll()
 {
-    if (!scene)
+    auto* camera = static_cast<e3_CAMERA*>(CastObject(e3_TYPE_CAMERA));
+    if (!camera)
         return 0;
-    MATRIX3D world, view, turn;
+    MATRIX3D world;
     POINT3D eye, target, up;
-    scene->GetCameraPoints(this, eye, target, up, &world);
-    GetMatrixFromUpDir(turn, POINT3D(), target - eye, up - eye);
-    view.SetTranslate(-eye);
-    view.Transform(turn);
-    const POINT3D z = view.PointTransform(world.PointTransform(POINT3D(0, 0, 1)));
-    const double angle = z.x == 0 && z.z == 0 ? GetAngleByXY(0, z.y) : GetAngleByXY(z.x, z.z);
-    return static_cast<float>(angle + std::numbers::pi / 2 - 2 * std::numbers::pi);
+    GetWorldMatrix(&world, e3_WORLD_EXTRA);
+    camera->GetCameraPoints(&world, eye, target, up);
+    const POINT3D direction = (target - eye).Normalize();
+    const POINT3D across = Cross(direction, Upright(direction));
+    return std::atan2(Dot(across, up - eye), Dot(Cross(across, direction), up - eye));
 }
