@@ -1,0 +1,341 @@
+// The script object: properties in eight chains, array elements in a dense block, a counted link to
+// its prototype, and perhaps a native class or a live object behind it. Everything that scripts can
+// hold is one or derives from it.
+//
+// An index lives in the block of elements or in the chains, never in both. Whoever asks for the
+// Property of an element moves it into the chains; read and write never do.
+//
+// Any call that may run scripts (getters, live objects, the end of an object) can change or end
+// properties and elements: look them up again afterwards.
+#pragma once
+
+#include "Live/QxMessage.h"
+#include "Live/QxStubObject.h"
+#include "scripting/Property.h"
+#include "scripting/SymbolID.h"
+#include "scripting/WQVariant.h"
+#include "Values/QxSimpleArray.h"
+#include "Values/QxSparseArray.h"
+
+namespace QxCore
+{
+class ClassInfo;
+}
+
+namespace QxScript
+{
+
+class Function;
+class ScriptClassInfo;
+
+// Ids with a meaning of their own. All others are given by hosts.
+enum ObjectID : int {
+    ID_GLOBAL = -1,
+    ID_PROTOTYPE = -2, // of a native class, or its singleton
+    ID_ARGUMENTS = -9,
+    ID_RECORD = -10, // a Workspace
+};
+
+// What addEnumProperties, getProperties and getObjectProperties list.
+enum EnumRequest : unsigned {
+    ENUM_METHODS = 0x80000000,
+    ENUM_READONLY = 0x40000000,
+    ENUM_WRITABLE = 0x20000000,
+    ENUM_CONSTRUCTORS = 0x10000000,
+    ENUM_HIDDEN = 0x8000000,   // also what isn't enumerable
+    ENUM_OWN = 0x4000000,      // without the prototypes
+    ENUM_SCRIPTED = 0x2000000, // without native members
+    ENUM_FORIN = 0x60010000,   // what for (x in o) visits
+};
+
+// What few objects need. It is made on first use.
+struct ObjectData : public QxCore::Root {
+    ~ObjectData() override;
+    void erase();
+
+    WQVariant value; // the primitive of a wrapper object
+    Dispatcher* dispatcher = nullptr;
+    QxCore::TSparseArray<ObjectRef> watches; // handlers by property id; owned
+    // A value object writes itself back here after each change.
+    int autostoreID = 0;
+    Object* autostoreObject = nullptr; // not counted
+    ScriptClassInfo* classInfo = nullptr;
+    bool dotProperties = true; // the class may answer any name
+};
+
+class Object : public QxCore::StubObject, public QxCore::Listener
+{
+public:
+    // Why an access must take the described road; 0 means that chains, elements and prototypes are
+    // all there is.
+    enum Special : uint8_t {
+        BOUND = 0x1,      // to a live object
+        SERVED = 0x2,     // by a native class, as its prototype or as the global object
+        OVERRIDDEN = 0x4, // the class has look-ups of its own
+        WATCHED = 0x8,
+        AUTOSTORED = 0x10,
+        INVALID = 0x20,
+        NAMELESS = 0x40, // a function that takes the name of where it is stored first
+    };
+    enum CallKind : uint8_t { NOTCALLABLE, SCRIPTED, NATIVE }; // SCRIPTED: a jsFunction
+
+    explicit Object(RealEngine& engine); // a plain object with one reference, the creator's
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+    ~Object() override;
+    static void* operator new(size_t size); // from a pool that outlives the engines
+    static void operator delete(void* block, size_t size);
+
+    // --- Reading and writing, as scripts do it
+
+    // The value of a property, own or inherited, which the caller owns. False, and undefined, when
+    // there is none.
+    bool read(int id, Value& out);
+    bool readElement(unsigned index, Value& out);
+    Value get(int id)
+    {
+        Value value;
+        read(id, value);
+        return value;
+    }
+    // These take over value. False when the object refuses it without an error.
+    bool write(int id, Value value) { return write(id, value, 0); }
+    bool write(int id, Value value, int flagsOfNew);
+    void writeElement(unsigned index, Value value);
+    bool has(int id); // own or inherited
+    bool hasOwn(int id);
+
+    // --- The plain store: no prototypes, native members or scripts. For what is in a hurry and has
+    // looked at special before.
+    Property* own(int id) const // also a deleted one
+    {
+        if (index)
+            return findIndexed(id);
+        Property* property = chains[id & CHAINMASK];
+        while (property && property->id != id)
+            property = property->next;
+        return property;
+    }
+    Value* element(unsigned at) const
+    {
+        return elements && at < elements->count && elements->values[at].tag != Value::HOLE
+                   ? &elements->values[at]
+                   : nullptr;
+    }
+    // An own property of this id must not exist, or it hides behind the new one. Takes over value.
+    ValueProperty* append(int id, Value value, int flags);
+    // The element must not exist. False when it belongs into the chains. Takes over value then only
+    // when it answers true.
+    bool appendElement(unsigned at, Value value);
+    unsigned elementCount() const { return elements ? elements->count : 0; } // of the block
+
+    // --- Properties as objects
+    virtual Property* findProperty(int id, bool includeDeleted); // own ones
+    Property* lookupProperty(int id);                            // inherited and native ones
+    virtual Property* propHasProperty(int id, bool ownOnly);
+    Property* propGet(int id, WQVariant& result);
+    // With search, an existing property is written to; without, a new own one is made.
+    Property* propPut(int id, const WQVariant& value, bool search, int flags);
+    Property* propPut(Property& property, const WQVariant& value);
+    virtual bool propDelete(int id, bool force);
+
+    Property* createProperty(Dispatcher& dispatcher, const PropInfo& info, int id);
+    Property* createProperty(int id, const WQVariant& value, int flags);
+    Property* createProperty(int id, int flags);
+    Property* createRefProperty(int id, int index, int flags);
+    void addProperty(Property& property, bool revive);
+    void setFlags(Property& property, int flags); // tells whoever remembers the property
+
+    void preloadProperties(Dispatcher* dispatcher); // makes a native class's members own ones
+    void deleteProperties(int mode); // 0 keeps functions and permanent ones, 1 functions, 2 neither
+    void deleteProperties();
+    void deleteIndexProperties(unsigned from, unsigned to); // both included
+
+    // --- Calls. The first forms are for this engine: arguments are the caller's, the answer is
+    // owned.
+    virtual Value call(Value self, const Value* args, int count);
+    virtual void propCall(Object& self, const QxCore::Array& args, WQVariant& result);
+    virtual void propCall(const WQVariant& self, int classID, const QxCore::Array& args,
+                          WQVariant& result);
+    virtual void propConstruct(Object& self, const QxCore::Array& args, WQVariant& result,
+                               bool asFunction);
+    virtual Function* asFunction() { return nullptr; } // null: it can't be called
+    Property* findEmptyMethod(); // what runs when an object that is no function is called
+    bool hasOperators();
+    Property* findOperator(int id);
+
+    // --- What it is
+    void getClassName(QxCore::String& name) const override;
+    QxCore::String getClassName() const;
+    void setClass(int classID);
+    int getClass() const { return classID; }
+    void setID(int id) override;
+    void setData(QxCore::Root* data) override; // owned from here on
+    WQVariant& getValue();                     // the primitive of a wrapper object
+    Dispatcher* getDispatcher() const { return more ? more->dispatcher : nullptr; }
+    void setDispatcher(Dispatcher* dispatcher);
+    Object* getProtoProp() const { return prototype; }
+    void setProtoProp(Object* object);
+    bool isPrototypeOf(const Object& object) const; // also of itself
+    unsigned getLength();
+    void setLength(unsigned length);
+    bool isArray() const { return classID == CLASS_ARRAY; }
+    virtual QxCore::String getSource() { return QxCore::String(); }
+    QxCore::ClassInfo* getClassInfo(); // the caller releases it
+    QxCore::ScriptEngine* getVarnelEngine() const override;
+    RealEngine* getEngine() const { return engine; } // null once the engine is gone
+
+    // --- Conversion and enumeration
+    bool getDefaultValue(QxCore::Variant& result, bool preferText) override;
+    Value getDefaultValue(bool preferText); // undefined after a failure
+    virtual void addEnumProperties(Object& self, QxCore::SimpleArray& ids, unsigned request);
+    void getProperties(QxCore::SimpleArray& ids, unsigned request);
+    int getObjectProperties(QxCore::THashTable<QxCore::Variant>& out, int request,
+                            QxCore::Error* error) const override;
+    int setObjectProperties(const QxCore::THashTable<QxCore::Variant>& in,
+                            QxCore::Error* error) override;
+    bool getArray(QxCore::Array& out) const override;
+
+    // --- Watch handlers, live objects, and value objects that write themselves back
+    void addWatch(int id, Object& handler);
+    void removeWatch(int id);
+    Value callWatch(const Property& property, Value value); // what is stored; takes over value
+    QxCore::LiveObject* getLiveObject() const override { return live; }
+    void setLiveObject(QxCore::LiveObject* object);
+    bool notify(QxCore::Message& message) override;
+    void setAutostore(Object& target, const Property* property); // null ends it
+    bool getAutostore() const { return special & AUTOSTORED; }
+
+    // --- Slots that a RefProperty shows
+    virtual Value getRefValue(int) { return Value(); }
+    virtual void setRefValue(int, Value value) { drop(value); } // takes over value
+
+    // --- The end. An erased object is empty but may still be referenced.
+    void finalize() override;
+    virtual void erase();
+    virtual void invalidate();
+    virtual void invalidateClass(int classID);
+    void deleteObject(const Object& target); // removes every property that leads to it
+    // Calls mark for every object on which this one holds a reference, once for each reference.
+    virtual void markGC(void (*mark)(Object&)) const;
+
+    static void invalidateClassAll(RealEngine& engine, int classID);
+    static void deleteAll(RealEngine& engine); // what is held elsewhere stays as an empty shell
+    static void gc(RealEngine& engine);
+
+    // --- Look-ups and texts over all objects of an engine
+    static Object* find(RealEngine& engine, int classID, int id);
+    static Object* find(RealEngine& engine, QxCore::Root* data);
+    static Object* find(RealEngine& engine, QxCore::LiveObject& object);
+    static int getObjectCount(const RealEngine& engine);
+    QxCore::String dump() const;
+    static QxCore::String listObjects(RealEngine& engine, const QxCore::String* className);
+    static QxCore::String summary(RealEngine& engine, const QxCore::String* className);
+
+    uint8_t special = 0;
+    uint8_t callKind = NOTCALLABLE;
+    bool isPrototype = false; // of some object, or a scope: changes tell the engine's epoch
+    bool erased = false;
+    int nameID = 0;  // of a function; shown in messages
+    uint32_t number; // for people: what $.list shows as the address
+
+protected:
+    static constexpr int CHAINMASK = 7;
+    static constexpr int INDEXEDFROM = 32; // properties; below, the chains are as fast
+
+    struct Elements {
+        unsigned capacity;
+        unsigned count;
+        int first;  // the sequence number of element 0; the others follow it
+        int* order; // or the sequence number of each, once they don't
+        Value values[1];
+    };
+    // From an id to its newest entry.
+    struct Index {
+        uint32_t mask;
+        uint32_t used;
+        Property* entries[1];
+    };
+
+    ObjectData& edit();
+    Value getOwnDefault(bool preferText);
+    // Something that others may remember has changed.
+    void changed()
+    {
+        if (isPrototype)
+            tellEpoch();
+    }
+
+    QxCore::LiveObject* live = nullptr;
+    Object* prototype = nullptr;
+    RealEngine* engine;
+
+private:
+    friend class ObjectList;
+    friend class RealEngine;
+
+    Property* findIndexed(int id) const;
+    void addToIndex(Property* property);
+    void rebuildIndex();
+    void unlink(Property* property);
+    Property* loosen(unsigned at); // moves an element into the chains
+    int sequenceOf(unsigned at) const
+    {
+        return elements->order ? elements->order[at] : elements->first + int(at);
+    }
+    void growElements(unsigned count);
+    void removeElement(unsigned at);
+    void freeElements();
+    Property* findLiveProperty(int id);
+    Property* findClass(int id);
+    Property* findServed(Object& self, int id);
+    bool isServing() const;
+    void tellEpoch();
+    void writeBack(); // to where its autostore link leads
+    void release();   // gives up what it holds, but stays in the list
+
+    Property* chains[CHAINMASK + 1] = {};
+    Index* index = nullptr;
+    Elements* elements = nullptr;
+    ObjectData* more = nullptr;
+    Object* next;
+    Object* previous;
+    int classID = CLASS_OBJECT;
+    int sequence = 0; // of the next property
+    unsigned length = 0;
+    int operators = 0; // own properties whose name is an operator
+};
+
+// Whether the id is an array index, and which.
+bool isIndex(int id, unsigned& index);
+bool isOverloadable(int operation);
+
+inline Object* Value::asObject() const
+{
+    return static_cast<Object*>(static_cast<QxCore::StubObject*>(pointer));
+}
+inline Value Value::object(Object* object)
+{
+    return Value(OBJECT, static_cast<QxCore::StubObject*>(object));
+}
+inline Value Value::share(Object* object)
+{
+    ++object->refCount;
+    return Value::object(object);
+}
+
+inline void ObjectRef::add(Object* object)
+{
+    if (object)
+        ++object->refCount;
+}
+
+inline void ObjectRef::release(Object* object)
+{
+    if (object && --object->refCount == 0)
+        object->finalize();
+}
+
+inline RealEngine& Property::engine() const { return *owner->getEngine(); }
+
+} // namespace QxScript

@@ -1,0 +1,45 @@
+// The operations that compiled code consists of. There is no byte code: an operation runs its
+// operands and answers their value.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Base/QxRoot.h"
+#include "scripting/Runner.h"
+
+namespace QxScript
+{
+
+// How another operation may read this one's value without running it.
+struct Operand {
+    enum Kind { ANY, SLOT, LITERAL, THIS };
+
+    Kind kind = ANY;
+    int slot = 0;
+    Value literal; // the operation's, and good as long as it lives
+};
+
+class jsOpcode : public QxCore::Root
+{
+public:
+    // The caller owns it. Undefined after a failure.
+    virtual Value value(jsRunner& runner) const = 0;
+    virtual bool test(jsRunner& runner) const; // its truth; false after a failure
+    virtual void execute(jsRunner& runner) const { drop(value(runner)); }
+
+    // Appends the source form, for messages.
+    virtual void genName(QxCore::String&) const {}
+
+    virtual Operand asOperand() const { return {}; }
+    // Whether it names a place that can be assigned to; then getRef finds it, unless it fails.
+    virtual bool isReference() const { return false; }
+    virtual bool getRef(jsRunner& runner, PropRef& ref) const;
+
+    int run(jsRunner& runner, WQVariant& result) const; // a Completion
+};
+
+typedef std::unique_ptr<const jsOpcode> OpPtr;
+typedef std::vector<OpPtr> OpList; // a null entry is a hole: it gives undefined
+
+} // namespace QxScript

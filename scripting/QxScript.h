@@ -1,0 +1,20 @@
+// Everything of the script engine, for its clients: hosts, the runtime and the tests.
+#pragma once
+
+#include "QxCore.h"
+#include "scripting/DataPool.h"
+#include "scripting/Dispatcher.h"
+#include "scripting/Engine.h"
+#include "scripting/Function.h"
+#include "scripting/HostAPI.h"
+#include "scripting/Object.h"
+#include "scripting/Property.h"
+#include "scripting/RealEngine.h"
+#include "scripting/Reflection.h"
+#include "scripting/Runner.h"
+#include "scripting/ScriptFunction.h"
+#include "scripting/SymbolID.h"
+#include "scripting/Value.h"
+#include "scripting/Workspace.h"
+#include "scripting/WQContext.h"
+#include "scripting/WQVariant.h"

@@ -1,0 +1,105 @@
+// The frame of a running call. Frames lie on the native stack, and their variables on the engine's
+// stack of values; together they mirror the nesting of calls.
+//
+// A failed operation answers undefined or false and leaves FAILED in the frame's status. So only
+// code that meets one of these looks at the status.
+#pragma once
+
+#include "scripting/RealEngine.h"
+#include "scripting/SymbolID.h"
+#include "scripting/Workspace.h"
+
+namespace QxScript
+{
+
+class jsOpFunction;
+
+// How a statement ended. What isn't NORMAL ends those around it, too.
+enum Completion : int {
+    NORMAL = 0,
+    BROKEN = KW_BREAK,       // on the way to the frame's label
+    CONTINUED = KW_CONTINUE, // the same
+    RETURNED = KW_RETURN,    // the frame's result is the function's
+    FAILED = CLASS_ERROR,    // the engine has an error
+};
+
+class RuntimeEnv
+{
+public:
+    enum StepFlag : short {
+        STEP_STOP = 2,    // at the next line
+        STEP_NOTINTO = 4, // but not in functions called from here
+    };
+
+    RuntimeEnv(const RuntimeEnv&) = delete;
+    RuntimeEnv& operator=(const RuntimeEnv&) = delete;
+
+    virtual QxCore::String getCall() const = 0; // for stack traces, in one line
+    virtual int getLine() const = 0;
+    // The number of declared parameters.
+    virtual int getArguments(QxCore::String& name, QxCore::Array& args) const = 0;
+    virtual Workspace& getWorkspace() = 0; // made on first use
+
+    void setError(int code, const QxCore::String* text);
+    void clearError();
+    bool isTopLevel() const { return topLevel; }
+
+    RuntimeEnv* const previous;
+    jsFunction& function;
+    RealEngine& engine;
+    Object* const thisObject;
+    int status = NORMAL; // or FAILED
+    short stepFlags = 0;
+    const bool topLevel; // a script's own code rather than a function's
+
+protected:
+    RuntimeEnv(RealEngine& engine, jsFunction& function, Object& thisObject, bool topLevel)
+        : previous(engine.running), function(function), engine(engine), thisObject(&thisObject),
+          topLevel(topLevel)
+    {
+    }
+    ~RuntimeEnv() = default;
+};
+
+class jsRunner final : public RuntimeEnv
+{
+public:
+    // slots are those of the function, filled in: a frame of a function has no workspace yet.
+    jsRunner(RealEngine& engine, jsFunction& function, Object& thisObject, Value* slots,
+             int argumentCount);
+    jsRunner(RealEngine& engine, jsFunction& function, Object& thisObject, Workspace& workspace);
+    ~jsRunner();
+
+    // Runs the function's code; the caller owns the answer. Errors stay with the engine.
+    Value run();
+
+    QxCore::String getCall() const override;
+    int getLine() const override { return line; }
+    int getArguments(QxCore::String& name, QxCore::Array& args) const override;
+    Workspace& getWorkspace() override { return workspace ? *workspace : makeWorkspace(); }
+    void print(const QxCore::String& text) const; // a line of the trace
+    bool isInFunction() const;                    // this frame, or one that called it
+
+    // Records an error and answers undefined.
+    Value fail(int code);
+    Value fail(int code, const QxCore::String& text);
+    Value fail(int code, int symbol);
+
+    // The cooperative check, made after each statement and in each round of a loop: false when the
+    // script must end. Every so often it looks at the clock and collects.
+    bool good() { return --engine.budget > 0 || engine.attend(); }
+
+    Value* slots = nullptr;
+    Workspace* workspace = nullptr; // one reference, of a function's frame
+    Value result;                   // what `return` gives, or the last expression of the top level
+    int line = -1;
+    int label = 0; // where a BROKEN or CONTINUED is going; 0 the innermost loop
+    int argumentCount = 0;
+
+private:
+    Workspace& makeWorkspace();
+
+    long long started = 0; // for the profiler
+};
+
+} // namespace QxScript
