@@ -61,6 +61,8 @@ void TSCENE3D::OnCameraChanged(e3_CAMERA*, e3_NODE*) {}
 
 void TSCENE3D::UpdateXSection() {}
 
+void TSCENE3D::CalcViewVolume(e3_CONTEXT*) {}
+
 E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, const MATRIX3D* matrix,
                                           int clipResult)
 {
@@ -88,8 +90,6 @@ int RENDER::Release()
 e3_VIEWPORT::~e3_VIEWPORT() = default;
 
 void e3_VIEWPORT::DeleteThis() { delete this; }
-
-int CAMERATRANSFORM::Clip(const POINT3D&) { return CLIP_OUTSIDE; }
 
 // clang-format off: a line each
 
@@ -242,10 +242,6 @@ bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
 bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 int TSCENE3D::GetVisibleCount() { return Unbuilt(); }
-bool TSCENE3D::GetCameraPoints(e3_NODE*, POINT3D&, POINT3D&, POINT3D&, MATRIX3D*)
-{
-    return Unbuilt();
-}
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 e3_VIEWPORT* TSCENE3D::CreateViewport(e3_NODE*, int, int, e3_VIEWPORT_MODE) { return Unbuilt(); }
 bool TSCENE3D::DeleteViewport(e3_VIEWPORT*, bool) { return Unbuilt(); }
@@ -262,10 +258,6 @@ bool TSCENE3D::UpdateLightCache(e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::RecreateLightCache(bool) { return Unbuilt(); }
 int TSCENE3D::GetObjectUsage(e3_OBJECT*) { return Unbuilt(); }
 void TSCENE3D::CheckLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
-bool TSCENE3D::GetCameraPoints(e3_NODE*, _point3d&, _point3d&, _point3d&, MATRIX3D*)
-{
-    return Unbuilt();
-}
 bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::ZoomTypeSpecific(e3_NODE*) { return Unbuilt(); }
 void TSCENE3D::CalcLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
@@ -321,31 +313,6 @@ bool e3_VIEWPORT::SetCamera(e3_NODE*) { return Unbuilt(); }
 void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
-
-// --- Lenses
-
-int CAMERATRANSFORM::ClipPoints(const MATRIX3D*, const POINT3D*, int) { return Unbuilt(); }
-int CAMERATRANSFORM::Clip(const MATRIX3D*, const BOX3D&) { return Unbuilt(); }
-void CAMERATRANSFORM::WorldToCamera(const POINT3D*, POINT3D*) { Unbuilt(); }
-void CAMERATRANSFORM::CameraToWorld(const POINT3D*, POINT3D*) { Unbuilt(); }
-int CAMERATRANSFORM::WorldToCameraAndClip(const POINT3D*, RVert*, int, int) { return Unbuilt(); }
-int CAMERATRANSFORM::LocalToCameraAndClip(const MATRIX3D*, const POINT3D*, RVert*, int, int)
-{
-    return Unbuilt();
-}
-bool CAMERATRANSFORM::ClipLine(RVert*, RVert*) { return Unbuilt(); }
-bool CAMERATRANSFORM::ClipPlane(RVertex**, int&, RVertex*) { return Unbuilt(); }
-bool CAMERATRANSFORM::ClipPlaneT(RVertex**, int&, RVertex*) { return Unbuilt(); }
-POINT3D CAMERATRANSFORM::GetDirectionVector() { return Unbuilt(); }
-POINT3D CAMERATRANSFORM::GetOrigin() { return Unbuilt(); }
-bool CAMERATRANSFORM::HitPoint(const MATRIX3D*, const POINT3D*, e3_HITTEST*) { return Unbuilt(); }
-void CAMERATRANSFORM::WorldToCamera(const _point3d*, _point3d*) { Unbuilt(); }
-void CAMERATRANSFORM::CameraToWorld(const _point3d*, _point3d*) { Unbuilt(); }
-void CAMERATRANSFORM::Compute(e3_NODE*, e3_CONTEXT*) { Unbuilt(); }
-int CAMERATRANSFORM::XToCameraAndClip(const MATRIX3D*, const POINT3D*, RVert*, int, int)
-{
-    return Unbuilt();
-}
 
 // --- Pictures
 

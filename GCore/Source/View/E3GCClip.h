@@ -43,5 +43,11 @@ struct RVertex : RVert {
     uint8_t red = 0, green = 0, blue = 0;
 };
 
+// Records are walked with a stride in bytes: an RVert may be the beginning of a larger one.
+inline RVert* NextRecord(RVert* record, int stride)
+{
+    return reinterpret_cast<RVert*>(reinterpret_cast<char*>(record) + stride);
+}
+
 // Room for a triangle that is cut by all seven planes.
 constexpr int CLIP_MAXVERTICES = 10;

@@ -111,6 +111,10 @@ public:
     int Clip(const MATRIX3D* matrix, const BOX3D& box) override;
     void WorldToCamera(const POINT3D* in, POINT3D* out) override;
     void CameraToWorld(const POINT3D* in, POINT3D* out) override;
+    using e3_LENS::ViewToWorld;
+    using e3_LENS::WorldToView;
+    void ViewToWorld(POINT3D& point) override;
+    void WorldToView(POINT3D& point) override;
     int WorldToCameraAndClip(const POINT3D* points, RVert* out, int count, int stride) override;
     int LocalToCameraAndClip(const MATRIX3D* matrix, const POINT3D* points, RVert* out, int count,
                              int stride) override;
@@ -124,7 +128,8 @@ public:
     void CameraToWorld(const _point3d* in, _point3d* out) override;
 
     // Recomputes everything for the node's camera, after the scene has set the size, floatScreen
-    // and the depth range. Each lens calls this one first and then completes its own part.
+    // and the depth range; a node without a camera keeps the last view. Each lens calls this one
+    // first and then completes its own part.
     virtual void Compute(e3_NODE* node, e3_CONTEXT* context);
 
     // As LocalToCameraAndClip, with a matrix that leads to camera space.
@@ -136,13 +141,13 @@ public:
 
     double depthScale = 1;
     double depthOffset = 0;
-    float farClip = 0; // distances from the eye
-    float nearClip = 0;
+    float farClip = 1; // distances from the eye
+    float nearClip = 0.001f;
 
     // The projection. All in 1/256 pixels without floatScreen, though ViewToWorld and WorldToView
     // always speak of pixels.
     float centerX = 0, centerY = 0; // the optical axis
-    float focalLength = 0;          // size of a world unit at depth 1; orthographic: always
+    float focalLength = 1;          // size of a world unit at depth 1; orthographic: always
     float depthFactor = 0;          // depth = depthFactor / z + depthBias; orthographic: x z
     float depthBias = 0;
     float depthRange = 0; // the far minus the near distance
@@ -154,8 +159,8 @@ public:
     float windowScaleX = 1, windowScaleY = 1;
 
     double tanHalfFov = 0;
-    double nearDistance = 0;
-    double farDistance = 0;
+    double nearDistance = 0.001f;
+    double farDistance = 1;
     PLANE3D userPlane;        // the scene's clip plane in camera space
     bool userPlaneOn = false; // callers switch it on for a test of their own, and off again
     PLANE3D sidePlanes[4];    // of CLIP_SIDE0 to CLIP_SIDE3, in camera space
@@ -165,14 +170,31 @@ public:
 
 protected:
     ~CAMERATRANSFORM() override = default;
+
+    static constexpr float FIXEDPOINT = 256; // screen units to a pixel without floatScreen
+
+    // How far beside the pick point a line is still hit: pixels in x and in y.
+    static constexpr float LINETOLERANCE = 2.5f;
+
+    // Writes a projected point into a record, as floats or as whole numbers like the screen's mode.
+    void Store(RVert& record, const POINT3D& projected) const;
+
+    // The closest points of a segment and the pick ray. False when the segment ends before, or when
+    // something nearer was hit.
+    static bool FindOnLine(const MATRIX3D* matrix, const POINT3D* a, const POINT3D* b,
+                           const e3_HITTEST& hit, _point3d& onLine, _point3d& onRay);
+    static bool TakeHit(const _point3d& onLine, e3_HITTEST& hit);
+
+private:
+    void FitDistances(e3_CONTEXT* context);
 };
 
 class PLENS : public CAMERATRANSFORM
 {
 public:
+    using CAMERATRANSFORM::ViewToWorld;
+    using CAMERATRANSFORM::WorldToView;
     bool IsOrtho() override { return false; }
-    void ViewToWorld(POINT3D& point) override;
-    void WorldToView(POINT3D& point) override;
     void Perspective(RVert* records, int count, int stride) override;
     void Perspective(RVertex** records, int count) override;
     void Perspective(const POINT3D* points, RVert* out, int count, int stride) override;
@@ -195,9 +217,9 @@ public:
 class OLENS : public CAMERATRANSFORM
 {
 public:
+    using CAMERATRANSFORM::ViewToWorld;
+    using CAMERATRANSFORM::WorldToView;
     bool IsOrtho() override { return true; }
-    void ViewToWorld(POINT3D& point) override;
-    void WorldToView(POINT3D& point) override;
     void Perspective(RVert* records, int count, int stride) override;
     void Perspective(RVertex** records, int count) override;
     void Perspective(const POINT3D* points, RVert* out, int count, int stride) override;
