@@ -316,13 +316,6 @@ void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
 
 // --- Pictures
 
-TPicture::TPicture() { Unbuilt(); }
-TPicture::TPicture(int, int, int) { Unbuilt(); }
-TPicture::TPicture(void*) { Unbuilt(); }
-TPicture::TPicture(e3_BITMAPINFOHEADER*, unsigned char*) { Unbuilt(); }
-TPicture::TPicture(TPicture*, int) { Unbuilt(); }
-const char* TPicture::GetInterfaceName() { return Unbuilt(); }
-bool TPicture::IsTypeOf(const char*) { return Unbuilt(); }
 E3RESULT TPicture::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TPicture::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 bool TPicture::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
@@ -331,51 +324,17 @@ bool TPicture::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, float) { return U
 bool TPicture::LoadEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*) { return Unbuilt(); }
 bool TPicture::LoadA(const char*, e3_CONTEXT*) { return Unbuilt(); }
 bool TPicture::LoadW(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
-void* TPicture::GetBitmap(bool) { return Unbuilt(); }
-unsigned char* TPicture::GetScanLine(int) { return Unbuilt(); }
 TPicture* TPicture::obsolete_Rescale(int, int, uint32_t) { return Unbuilt(); }
-TPicture* TPicture::GetTrueColor() { return Unbuilt(); }
-bool TPicture::Create(int, int, int) { return Unbuilt(); }
-bool TPicture::CreateFromHandle(void*) { return Unbuilt(); }
-TPicture* TPicture::GetGray() { return Unbuilt(); }
 TPicture* TPicture::obsolete_RescaleToGray(int, int, uint32_t) { return Unbuilt(); }
-uint32_t TPicture::GetTexel(int, int) { return Unbuilt(); }
-bool TPicture::CreateGrayScalePalette() { return Unbuilt(); }
-bool TPicture::IsGrayScale() { return Unbuilt(); }
 int TPicture::IsCubeMap(int*) { return Unbuilt(); }
 TPicture* TPicture::CreateCubeMapFromRefMap(int) { return Unbuilt(); }
 TPicture* TPicture::CreateNormalMap(float, bool) { return Unbuilt(); }
-bool TPicture::Destroy() { return Unbuilt(); }
-int TPicture::GetUsageInfo(int) { return Unbuilt(); }
-TPicture* TPicture::Convert(int) { return Unbuilt(); }
-TPicture* TPicture::CheckCache(bool) { return Unbuilt(); }
-bool TPicture::GetBumpPixel(e3_GETPIXEL&) { return Unbuilt(); }
-bool TPicture::MapPoint(e3_GETPIXEL&, int&, int&, int&, int&) { return Unbuilt(); }
-bool TPicture::GetPixel(e3_GETPIXEL&) { return Unbuilt(); }
-int TPicture::ConvertScanLine(int, int, void*) { return Unbuilt(); }
 TPicture* TPicture::Rescale(int, int, uint32_t, e3_CONTEXT*) { return Unbuilt(); }
-bool TPicture::Clear(uint32_t) { return Unbuilt(); }
-bool TPicture::IsAlphaChannelValid() { return Unbuilt(); }
-TPicture* TPicture::CopyChannels(int) { return Unbuilt(); }
-int TPicture::AddSceneRef() { return Unbuilt(); }
-int TPicture::ReleaseScene() { return Unbuilt(); }
 void TPicture::SetLastSave(const wchar_t*) { Unbuilt(); }
 bool TPicture::SetSourceFile(e3_STREAM*) { return Unbuilt(); }
-unsigned char* TPicture::GetLine(int) { return Unbuilt(); }
-void TPicture::InfoFromHandle() { Unbuilt(); }
-void TPicture::Clear() { Unbuilt(); }
-void TPicture::Done() { Unbuilt(); }
-void TPicture::CheckBitCount(int) { Unbuilt(); }
-void* TPicture::GenTrueColor() { return Unbuilt(); }
-TPicture* TPicture::GetRGBA() { return Unbuilt(); }
-TPicture* TPicture::GetRGBA_F() { return Unbuilt(); }
 bool TPicture::RescaleTo(TPicture*) { return Unbuilt(); }
-void TPicture::_GetPixel(int, int, POINT3D&, float&) { Unbuilt(); }
-uint32_t TPicture::_GetPixel(int, int) { return Unbuilt(); }
-bool TPicture::_SetPixel(int, int, uint32_t) { return Unbuilt(); }
 bool TPicture::Reload(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
 void TPicture::PostLoad(const wchar_t*) { Unbuilt(); }
-TPicture::~TPicture() = default;
 
 // --- Animation
 
@@ -387,5 +346,3 @@ bool e3_BASECONTROL::Optimize(uint32_t) { return Unbuilt(); }
 e3_BASECONTROL::~e3_BASECONTROL() = default;
 
 e3_SCENE* e3_SCENE::Create(CREATESCENESTRUCT*) { return Unbuilt(); }
-TPicture* PictureFromHandle(void*) { return Unbuilt(); }
-e3_PICTURE* e3_GAPI::CreatePicture() { return Unbuilt(); }

@@ -229,7 +229,6 @@ public:
 
     unsigned char* GetLine(int y); // as GetScanLine
     void InfoFromHandle();         // derives the bitmap fields from the block
-    void Clear();                  // forgets everything but the information list, frees nothing
     void Done();                   // frees the bitmap and what came with it
 
     // After loading: settles whether alpha is used (e3_PICTURECHECK) and drops the cached copy.
@@ -264,9 +263,17 @@ public:
 
 protected:
     ~TPicture() override;
+
+private:
+    static void* NewBitmap(int bits, int width, int height); // a block; null when there is none
+    void FreeBitmap();
+    void DropImage(); // the bitmap with its names, links and copies
+    void Clear();     // the values that came with the old image; frees nothing
+    void ReadHeader();
+    TPicture* NewCopy(int bits) const; // of the same size, all pixels 0; null without a bitmap
 };
 
-int ScanBytes(int width, int bits); // of one padded row
+int ScanBytes(int width, int bits); // of one padded row; 0 for sizes that no picture can have
 int NColors(unsigned short bits);   // palette entries: 2, 16, 256, 0 for 24 bits, else -1
 
 // A picture over a block of e3_MEM_Alloc; null, and the block freed, when it holds no bitmap.
