@@ -17,6 +17,9 @@ namespace
 
 constexpr int MAXSLACK = 2048;
 
+// Fits into the largest block of the heap.
+constexpr int64_t MAXCAPACITY = 0x3FFFFF00;
+
 String* emptyObject = nullptr;
 
 // Small texts grow in small steps, which suit the sizes that the heap caches.
@@ -65,12 +68,14 @@ constexpr int ALL = std::numeric_limits<int>::max();
 
 String::Block String::empty = {0, 0, 1, false, {0}};
 
-String::Block* String::allocate(int length)
+String::Block* String::allocate(int64_t length)
 {
-    const int64_t capacity = capacityFor(length);
+    if (length > MAXCAPACITY)
+        throw std::bad_alloc();
+    const int64_t capacity = std::min(capacityFor(length), MAXCAPACITY);
     auto* made = static_cast<Block*>(
         Heap::operator new(offsetof(Block, units) + (capacity + 1) * sizeof(unsigned short)));
-    made->length = length;
+    made->length = static_cast<int>(length);
     made->capacity = static_cast<int>(capacity);
     made->count = 1;
     made->noShare = false;
@@ -78,20 +83,7 @@ String::Block* String::allocate(int length)
     return made;
 }
 
-void String::release()
-{
-    if (dropShare(block->count) == 0)
-        Heap::operator delete(block);
-}
-
-void String::share(Block* other)
-{
-    addShare(other->count);
-    release();
-    block = other;
-    if (block->noShare)
-        unique();
-}
+void String::free(Block* block) { Heap::operator delete(block); }
 
 // Whether a text lies in this string's own block, which a change may move or overwrite.
 bool String::overlaps(const unsigned short* text) const
@@ -99,33 +91,15 @@ bool String::overlaps(const unsigned short* text) const
     return text >= block->units && text <= block->units + block->length;
 }
 
-String::String() : block(&empty) { addShare(block->count); }
-
-String::String(const String& other) : block(other.block)
-{
-    addShare(block->count);
-    if (block->noShare)
-        unique();
-}
-
 String::String(const char* bytes) : String() { *this = bytes; }
 
 String::String(const unsigned short* units, int count) : String()
 {
-    if (units && *units)
+    if (units && count && *units)
         add(units, count);
 }
 
-String::~String() { release(); }
-
 const String& String::emptyString() { return *emptyObject; }
-
-String& String::operator=(const String& other)
-{
-    if (block != other.block)
-        share(other.block);
-    return *this;
-}
 
 String& String::operator=(char byte) { return *this = widen(byte); }
 
@@ -137,7 +111,7 @@ String& String::operator=(unsigned short unit)
 
 String& String::operator=(const char* bytes)
 {
-    const int count = bytes ? static_cast<int>(strlen(bytes)) : 0;
+    const size_t count = bytes ? strlen(bytes) : 0;
     if (!count) {
         erase();
         return *this;
@@ -167,24 +141,36 @@ void String::adjust(int length)
 
 // A private block of the length, with the old units that fit; new ones are the caller's to write.
 // It grows by a part of itself, so that appending costs time in step, and shrinks only when much of
-// it would stay empty.
-unsigned short* String::resize(int length)
+// it would stay empty. When it throws, the text is as it was; a private one can always be cut.
+unsigned short* String::resize(int64_t length)
 {
+    if (length > MAXCAPACITY)
+        throw std::bad_alloc();
     if (block->count >= 2) {
         Block* const made = allocate(length);
-        std::copy_n(block->units, std::min(block->length, length), made->units);
+        std::copy_n(block->units, std::min<int64_t>(block->length, length), made->units);
         release();
         block = made;
-    } else if (length > block->capacity || block->capacity - length > std::max(MAXSLACK, length)) {
-        const int64_t room =
-            capacityFor(length > block->capacity ? length + int64_t(length) / 2 : length);
-        block = static_cast<Block*>(
-            Heap::reAlloc(block, offsetof(Block, units) + (room + 1) * sizeof(unsigned short)));
-        block->capacity = static_cast<int>(room);
+    } else if (length > block->capacity) {
+        reallocate(length + length / 2);
+    } else if (block->capacity - length > std::max<int64_t>(MAXSLACK, length)) {
+        try {
+            reallocate(length);
+        } catch (const std::bad_alloc&) {
+            // It keeps its room.
+        }
     }
-    block->length = length;
+    block->length = static_cast<int>(length);
     block->units[length] = 0;
     return block->units;
+}
+
+void String::reallocate(int64_t length)
+{
+    const int64_t room = std::min(capacityFor(length), MAXCAPACITY);
+    block = static_cast<Block*>(
+        Heap::reAlloc(block, offsetof(Block, units) + (room + 1) * sizeof(unsigned short)));
+    block->capacity = static_cast<int>(room);
 }
 
 void String::unique()
@@ -269,11 +255,9 @@ void String::add(const unsigned short* units, int count)
     if (!count)
         return;
     const int before = block->length;
-    if (count > std::numeric_limits<int>::max() - 2048 - before)
-        throw std::bad_alloc();
     const bool isOwn = overlaps(units); // and moves along with the block
     const ptrdiff_t place = isOwn ? units - block->units : 0;
-    unsigned short* const text = resize(before + count);
+    unsigned short* const text = resize(int64_t(before) + count);
     std::copy_n(isOwn ? text + place : units, count, text + before);
 }
 
@@ -397,7 +381,7 @@ void String::insert(const String& text, int position)
         return;
     const String inserted = text; // may be this string
     position = std::clamp(position, 0, before);
-    unsigned short* const place = resize(before + count) + position;
+    unsigned short* const place = resize(int64_t(before) + count) + position;
     memmove(place + count, place, (before - position) * sizeof *place);
     std::copy_n(inserted.units(), count, place);
 }
@@ -418,8 +402,12 @@ int String::replace(const String& pattern, const String& replacement, int start)
     const String inserted = replacement;
     const int place = find(pattern, start);
     if (place >= 0) {
-        erase(place, pattern.length());
-        insert(inserted, place);
+        const int old = pattern.length(), added = inserted.length(), rest = length() - place - old;
+        unsigned short* const text =
+            (added > old ? resize(int64_t(length()) + added - old) : edit()) + place;
+        memmove(text + added, text + old, rest * sizeof *text);
+        std::copy_n(inserted.units(), added, text);
+        adjust(place + added + rest);
     }
     return place;
 }
@@ -555,16 +543,16 @@ String& String::operator+=(unsigned short unit)
         block->units[before + 1] = 0;
         block->length = before + 1;
     } else {
-        resize(before + 1)[before] = unit;
+        resize(int64_t(before) + 1)[before] = unit;
     }
     return *this;
 }
 
 String& String::operator+=(const char* bytes)
 {
-    const int count = bytes ? static_cast<int>(strlen(bytes)) : 0;
+    const size_t count = bytes ? strlen(bytes) : 0;
     if (count) {
-        const int before = block->length;
+        const int64_t before = block->length;
         std::transform(bytes, bytes + count, resize(before + count) + before, widen);
     }
     return *this;

@@ -1,14 +1,17 @@
 // The text type of scripts and of the runtime: UTF-16 units in a block that copies share until one
 // of them changes. Characters outside the first plane take two units, and no operation here treats
 // them specially. A text may hold units of value 0; operations that take a pointer stop at the
-// first one.
+// first one. The longest text has about 2^30 units; a longer one throws bad_alloc.
 //
 // Plain char texts are widened byte by byte, unless an encoder is given.
 #pragma once
 
 #include <cstdarg>
 #include <cstddef>
+#include <cstdint>
+#include <utility>
 
+#include "Base/QxAtomic.h"
 #include "Base/QxRoot.h"
 
 namespace QxCore
@@ -27,17 +30,32 @@ public:
         LF_LF = 3,
     };
 
-    String();
-    String(const String& other);
+    String() : String(&empty) {}
+    String(const String& other) : String(other.block)
+    {
+        if (block->noShare)
+            unique();
+    }
+    String(String&& other) noexcept : String() { swap(other); }
     String(const char* bytes);
     String(const char* bytes, const Encoder* encoder);   // null: the thread's default
     String(const unsigned short* units, int count = -1); // below 0: up to the 0
     String(const unsigned* characters, int count = -1);  // 4-byte characters, as the host has them
-    ~String();
+    ~String() { release(); }
 
     static const String& emptyString();
 
-    String& operator=(const String& other);
+    String& operator=(const String& other)
+    {
+        if (block != other.block)
+            String(other).swap(*this);
+        return *this;
+    }
+    String& operator=(String&& other) noexcept
+    {
+        swap(other);
+        return *this;
+    }
     String& operator=(char byte); // 0 empties it
     String& operator=(unsigned short unit);
     String& operator=(const char* bytes);
@@ -160,10 +178,17 @@ private:
 
     static Block empty;
 
-    static Block* allocate(int length);
-    void release();
-    void share(Block* other);
-    unsigned short* resize(int length);
+    explicit String(Block* shared) : block(shared) { addShare(block->count); }
+    static Block* allocate(int64_t length);
+    static void free(Block* block);
+    void release()
+    {
+        if (!dropShare(block->count))
+            free(block);
+    }
+    void swap(String& other) noexcept { std::swap(block, other.block); }
+    unsigned short* resize(int64_t length);
+    void reallocate(int64_t length);
     bool overlaps(const unsigned short* text) const;
 
     Block* block;

@@ -31,11 +31,12 @@ public:
         refusals -= helpful;
     }
 
-    bool refuse() { return refusals > 0; }
+    bool refuse() { return refusals > 0 && grants-- <= 0; }
 
     std::vector<size_t> sizes;
     int freed = 0, flushes = 0;
     int refusals = 0;     // above 0: nothing is given
+    int grants = 0;       // but for so many requests
     bool helpful = false; // a flush frees some memory
 };
 
@@ -59,9 +60,33 @@ protected:
     }
     ~AllocatorTest() override
     {
-        allocator().refusals = 0;
+        allocator().refusals = allocator().grants = 0;
         QxCore::Heap::setCacheSize(cacheSize);
         QxCore::Allocator::set(nullptr);
+    }
+
+    // Tries the action with memory for no request, for one, for two ..., until there is enough.
+    // After each failure, check looks for harm.
+    template<typename Action, typename Check> static void failEverywhere(Action action, Check check)
+    {
+        for (int granted = 0;; ++granted) {
+            allocator().refusals = 1;
+            allocator().grants = granted;
+            bool failed = false;
+            try {
+                action();
+            } catch (const std::bad_alloc&) {
+                failed = true;
+            }
+            allocator().refusals = allocator().grants = 0;
+            if (!failed)
+                break;
+            check();
+            if (::testing::Test::HasFailure()) {
+                ADD_FAILURE() << "with memory for " << granted << " requests";
+                break;
+            }
+        }
     }
 
 private:
