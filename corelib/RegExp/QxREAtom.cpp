@@ -36,9 +36,13 @@ String fold(const String& text, bool ignoreCase)
     return folded;
 }
 
+// Tries one way only.
 bool matchAll(const reChain& chain, RegExpData& at)
 {
-    return std::all_of(chain.begin(), chain.end(), [&](auto& node) { return node->match(at); });
+    return std::all_of(chain.begin(), chain.end(), [&](auto& node) {
+        at.countStep();
+        return node->match(at);
+    });
 }
 
 int firstGroupOf(const reChain& chain)
@@ -57,17 +61,25 @@ int heightOf(const reChain& chain)
     return height;
 }
 
+bool areAllSteady(const reChain& chain)
+{
+    return std::all_of(chain.begin(), chain.end(), [](auto& node) { return node->isSteady; });
+}
+
 bool canAnyChangeGreed(const reChain& chain)
 {
     return std::any_of(chain.begin(), chain.end(),
                        [](auto& node) { return node->canChangeGreed(); });
 }
 
+struct OutOfPatience {
+};
+
 } // namespace
 
 // --- The match
 
-bool RegExpData::match(const String& subject, int start, Capture* slots)
+bool RegExpData::match(const String& subject, int start, Capture* slots, RegExp::Patience* asked)
 {
     std::fill_n(slots, captureCount, Capture());
     const int end = subject.length();
@@ -78,41 +90,77 @@ bool RegExpData::match(const String& subject, int start, Capture* slots)
     length = end;
     captures = slots;
     usedCaptures = 1;
+    patience = asked;
+    stepsToAsk = STEPS;
     for (reQuantifier* quantifier : quantifiers)
         quantifier->begin();
+    try {
+        return find(start);
+    } catch (const OutOfPatience&) {
+        std::fill_n(slots, captureCount, Capture());
+        return false;
+    }
+}
 
-    for (int from = start; from <= end; ++from) {
+bool RegExpData::find(int start)
+{
+    for (int from = start; from <= length; ++from) {
+        if (from < length && !mayStart(text[from]))
+            continue;
         position = from;
-        if (matchHere()) {
-            slots[0].start = from;
-            slots[0].end = position;
+        if (matchChain(root)) {
+            captures[0].start = from;
+            captures[0].end = position;
             return true;
         }
+        clearCaptures(1);
     }
     return false;
 }
 
-bool RegExpData::matchHere()
+bool RegExpData::mayStart(unsigned short unit)
 {
-    choices.clear();
+    if (unit >= std::size(starts))
+        return true;
+    signed char& known = starts[unit];
+    if (!known)
+        known = root.front()->mayStart(unit) ? 1 : -1;
+    return known > 0;
+}
+
+void RegExpData::askPatience()
+{
+    if (patience && !patience->lasts())
+        throw OutOfPatience();
+    stepsToAsk = STEPS;
+}
+
+bool RegExpData::matchChain(const reChain& chain)
+{
+    // A node that can match in other ways, and what was there before it.
+    struct Choice {
+        size_t index;
+        int position;
+        int usedCaptures;
+    };
+    std::vector<Choice> choices;
     bool again = false;
-    for (size_t i = 0; i < root.size();) {
-        if (!again && root[i]->canChangeGreed())
+    for (size_t i = 0; i < chain.size();) {
+        if (!again && chain[i]->canChangeGreed())
             choices.push_back({i, position, usedCaptures});
         again = false;
-        if (root[i]->match(*this)) {
+        countStep();
+        if (chain[i]->match(*this)) {
             ++i;
             continue;
         }
         // Back to the last node that can match in another way.
-        while (!choices.empty() && !root[choices.back().index]->changeGreed(*this)) {
-            root[choices.back().index]->restoreGreed();
+        while (!choices.empty() && !chain[choices.back().index]->changeGreed(*this)) {
+            chain[choices.back().index]->restoreGreed();
             choices.pop_back();
         }
-        if (choices.empty()) {
-            clearCaptures(1);
+        if (choices.empty())
             return false;
-        }
         i = choices.back().index;
         position = choices.back().position;
         clearCaptures(choices.back().usedCaptures);
@@ -136,18 +184,19 @@ void RegExpData::clearCaptures(int from)
     usedCaptures = from;
 }
 
-std::vector<Capture> RegExpData::saveCaptures(int from) const
+void RegExpData::saveCaptures(int from, std::vector<Capture>& saved) const
 {
-    return {captures + std::min(from, usedCaptures), captures + usedCaptures};
+    if (from < usedCaptures)
+        saved.insert(saved.end(), captures + from, captures + usedCaptures);
 }
 
-void RegExpData::restoreCaptures(int from, const std::vector<Capture>& saved)
+void RegExpData::restoreCaptures(int from, const Capture* saved, size_t count)
 {
     clearCaptures(from);
-    if (saved.empty())
+    if (!count)
         return;
-    std::copy(saved.begin(), saved.end(), captures + from);
-    usedCaptures = from + static_cast<int>(saved.size());
+    std::copy_n(saved, count, captures + from);
+    usedCaptures = from + static_cast<int>(count);
 }
 
 // --- Places and texts
@@ -255,6 +304,7 @@ reQuantifier::reQuantifier(std::unique_ptr<reAtom> held, int minimum, int maximu
 {
     firstGroup = node->firstGroup;
     height = node->height + 1;
+    isSteady = node->isSteady && !lazy; // a lazy one gives up being so when it fails
     resetLimit();
 }
 
@@ -263,6 +313,15 @@ void reQuantifier::begin()
     resetLimit();
     highest = 0;
     runStart = runEnd = 0;
+    forgetRepetitions();
+}
+
+void reQuantifier::forgetRepetitions()
+{
+    repeatedFrom = -1;
+    isLast = false;
+    repetitions.clear();
+    saved.clear();
 }
 
 void reQuantifier::resetLimit()
@@ -296,28 +355,43 @@ int reQuantifier::countUnits(RegExpData& at)
 
 int reQuantifier::countRepetitions(RegExpData& at)
 {
-    std::vector<Capture> saved;
+    const int from = at.position;
     if (firstGroup)
         at.clearCaptures(firstGroup);
-    int count = 0;
-    while (count < limit && !at.atEnd()) {
+    if (from != repeatedFrom || !node->isSteady)
+        forgetRepetitions();
+    repeatedFrom = from;
+
+    const auto takeBack = [&](int count) {
+        const size_t begin = count > 1 ? repetitions[count - 2].saved : 0;
+        at.position = count ? repetitions[count - 1].end : from;
+        if (firstGroup)
+            at.restoreCaptures(firstGroup, saved.data() + begin,
+                               count ? repetitions[count - 1].saved - begin : 0);
+    };
+    int count = std::min(limit, static_cast<int>(repetitions.size()));
+    if (count)
+        takeBack(count);
+    while (count < limit && !isLast && !at.atEnd()) {
         const int before = at.position;
+        at.countStep();
         if (!node->match(at)) {
-            at.position = before;
-            if (firstGroup)
-                at.restoreCaptures(firstGroup, saved);
+            takeBack(count);
+            isLast = true;
             break;
         }
-        reached = std::max(reached, count + 1);
         if (at.position == before) {
             // The empty text would repeat for ever.
-            count = minimum;
-            break;
+            reached = std::max(reached, count + 1);
+            forgetRepetitions();
+            return minimum;
         }
         ++count;
         if (firstGroup)
-            saved = at.saveCaptures(firstGroup);
+            at.saveCaptures(firstGroup, saved);
+        repetitions.push_back({at.position, saved.size()});
     }
+    reached = std::max(reached, count);
     return count;
 }
 
@@ -336,6 +410,7 @@ bool reQuantifier::changeGreed(const RegExpData& at)
     }
     if (!node->changeGreed(at))
         return false;
+    forgetRepetitions();
     resetLimit();
     return true;
 }
@@ -349,6 +424,8 @@ void reQuantifier::restoreGreed()
 {
     resetLimit();
     node->restoreGreed();
+    if (node->canChangeGreed())
+        forgetRepetitions();
 }
 
 // --- Groups
@@ -358,18 +435,21 @@ reSubExpr::reSubExpr(reChain chain, Kind kind, int group)
 {
     firstGroup = group;
     height = heightOf(nodes) + 1;
+    isSteady = areAllSteady(nodes);
 }
 
 bool reSubExpr::match(RegExpData& at)
 {
     const int start = at.position;
-    const bool matched = matchAll(nodes, at);
     if (looksAhead()) {
+        const bool matched = at.matchChain(nodes);
+        restoreGreed();
         at.position = start;
         if (!matched && firstGroup)
             at.clearCaptures(firstGroup);
         return matched == (kind == AHEAD);
     }
+    const bool matched = matchAll(nodes, at);
     if (matched && kind == CAPTURING)
         at.setCapture(firstGroup, start, at.position);
     return matched;
@@ -416,7 +496,15 @@ void reAlternate::add(reChain chain)
         firstGroup = group;
     height = std::max(height, heightOf(chain) + 1);
     changeable |= canAnyChangeGreed(chain);
+    isSteady &= areAllSteady(chain);
     alternatives.push_back({std::move(chain), group});
+}
+
+bool reAlternate::mayStart(unsigned short unit) const
+{
+    return std::any_of(alternatives.begin(), alternatives.end(), [=](auto& alternative) {
+        return alternative.nodes.front()->mayStart(unit);
+    });
 }
 
 // The first alternative that matches wins. Once the greed has changed, the longest of those that
@@ -439,8 +527,9 @@ bool reAlternate::match(RegExpData& at)
             Way& way = changed ? longest : first;
             if (way.end < 0 || (changed && at.position > way.end)) {
                 way.end = at.position;
+                way.captures.clear();
                 if (firstGroup)
-                    way.captures = at.saveCaptures(firstGroup);
+                    at.saveCaptures(firstGroup, way.captures);
             }
         }
         if (alternative.firstGroup)
@@ -451,7 +540,7 @@ bool reAlternate::match(RegExpData& at)
         return false;
     at.position = best.end;
     if (firstGroup)
-        at.restoreCaptures(firstGroup, best.captures);
+        at.restoreCaptures(firstGroup, best.captures.data(), best.captures.size());
     return true;
 }
 

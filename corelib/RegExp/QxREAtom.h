@@ -5,6 +5,8 @@
 // behind it fail, changeGreed moves on to the next way, until there is none and restoreGreed goes
 // back to the first. A chain of such nodes counts through its ways like an odometer, the last node
 // fastest.
+//
+// A pattern can have more ways than anybody has time for, so whatever tries one counts a step.
 #pragma once
 
 #include <climits>
@@ -33,7 +35,7 @@ public:
     int flags = 0;
     Lock lock; // held during a match
 
-    bool match(const String& text, int start, Capture* captures);
+    bool match(const String& text, int start, Capture* captures, RegExp::Patience* patience);
 
     // --- The match in progress
     const unsigned short* text = nullptr;
@@ -41,25 +43,33 @@ public:
     int position = 0;
 
     bool atEnd() const { return position == length; }
+    void countStep()
+    {
+        if (!--stepsToAsk)
+            askPatience();
+    }
+    // Matches all nodes, trying all their ways. After a failure the captures are anyhow.
+    bool matchChain(const reChain& chain);
     const Capture& capture(int group) const { return captures[group]; }
     void setCapture(int group, int start, int end);
     void clearCaptures(int from); // this group and all that open later
-    std::vector<Capture> saveCaptures(int from) const;
-    void restoreCaptures(int from, const std::vector<Capture>& saved);
+    void saveCaptures(int from, std::vector<Capture>& saved) const; // appends them
+    void restoreCaptures(int from, const Capture* saved, size_t count);
 
 private:
-    // A node that can match in other ways, and what was there before it.
-    struct Choice {
-        size_t index;
-        int position;
-        int usedCaptures;
-    };
+    static constexpr int STEPS = 10000; // between two questions, well below a millisecond
 
-    bool matchHere();
+    bool find(int start);
+    bool mayStart(unsigned short unit);
+    void askPatience();
+
+    // Whether a match can begin with a unit below 256: 1 yes, -1 no, 0 nobody has asked yet.
+    signed char starts[256] = {};
 
     Capture* captures = nullptr;
     int usedCaptures = 1; // all slots from here on are unset
-    std::vector<Choice> choices;
+    RegExp::Patience* patience = nullptr;
+    int stepsToAsk = STEPS;
 };
 
 class reAtom : public Root
@@ -72,6 +82,9 @@ public:
     virtual bool isUnit() const { return false; }
     virtual bool accepts(unsigned short) const { return false; }
 
+    // False when no match begins with the unit. What can match the empty text answers true.
+    virtual bool mayStart(unsigned short) const { return true; }
+
     virtual bool canChangeGreed() const { return false; }
     virtual bool changeGreed(const RegExpData&) { return false; }
     virtual bool isGreedChanged() const { return false; }
@@ -79,6 +92,8 @@ public:
 
     int firstGroup = 0; // a new try clears it and all later ones; 0 for none
     int height = 0;     // 0 for a node that holds no others
+    // As long as the greed stays, the node matches the same again at the same place.
+    bool isSteady = true;
 };
 
 class reEmpty : public reAtom
@@ -117,6 +132,7 @@ public:
     bool match(RegExpData& at) override;
     bool isUnit() const override { return count == 1; }
     bool accepts(unsigned short unit) const override { return unit != '\n'; }
+    bool mayStart(unsigned short unit) const override { return accepts(unit); }
 
 private:
     const int count;
@@ -129,6 +145,7 @@ public:
     bool match(RegExpData& at) override;
     bool isUnit() const override { return text.length() == 1; }
     bool accepts(unsigned short unit) const override;
+    bool mayStart(unsigned short unit) const override { return text.isEmpty() || accepts(unit); }
 
 private:
     String text; // in lower case when that is ignored
@@ -139,7 +156,7 @@ private:
 class reBackRef : public reAtom
 {
 public:
-    explicit reBackRef(int group) : group(group) {}
+    explicit reBackRef(int group) : group(group) { isSteady = false; }
     bool match(RegExpData& at) override;
 
 private:
@@ -154,6 +171,7 @@ public:
     bool match(RegExpData& at) override;
     bool isUnit() const override { return true; }
     bool accepts(unsigned short unit) const override { return contains(unit) != negated; }
+    bool mayStart(unsigned short unit) const override { return accepts(unit); }
 
     bool negated = false;
 
@@ -215,14 +233,22 @@ public:
     reQuantifier(std::unique_ptr<reAtom> node, int minimum, int maximum, bool lazy);
     void begin(); // forgets the last text
     bool match(RegExpData& at) override;
+    bool mayStart(unsigned short unit) const override { return !minimum || node->mayStart(unit); }
     bool canChangeGreed() const override { return true; }
     bool changeGreed(const RegExpData& at) override;
     bool isGreedChanged() const override;
     void restoreGreed() override;
 
 private:
+    // Where a repetition ended, and how many of the saved captures were there then.
+    struct Repetition {
+        int end;
+        size_t saved;
+    };
+
     int countUnits(RegExpData& at);
     int countRepetitions(RegExpData& at);
+    void forgetRepetitions();
     void resetLimit();
 
     const std::unique_ptr<reAtom> node;
@@ -232,6 +258,12 @@ private:
     int highest = 0;              // repetitions so far, in this text
     int reached = 0;              // no higher limit gives anything else than this one
     int runStart = 0, runEnd = 0; // a stretch of the text that repeats a one-unit node
+
+    // The repetitions of another node from one place on, so that a changed limit needs no new ones.
+    int repeatedFrom = -1;
+    bool isLast = false; // no other follows
+    std::vector<Repetition> repetitions;
+    std::vector<Capture> saved;
 };
 
 // Any kind of group.
@@ -242,6 +274,10 @@ public:
 
     reSubExpr(reChain nodes, Kind kind, int group); // group: the next number when it opens
     bool match(RegExpData& at) override;
+    bool mayStart(unsigned short unit) const override
+    {
+        return looksAhead() || nodes.empty() || nodes.front()->mayStart(unit);
+    }
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;
     bool isGreedChanged() const override;
@@ -260,6 +296,7 @@ class reAlternate : public reAtom
 public:
     void add(reChain chain); // never empty
     bool match(RegExpData& at) override;
+    bool mayStart(unsigned short unit) const override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;
     bool isGreedChanged() const override;

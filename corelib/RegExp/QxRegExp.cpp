@@ -27,10 +27,10 @@ int RegExp::getCaptureLength() const { return data->captureCount; }
 
 Capture* RegExp::createCaptureList() const { return new Capture[data->captureCount]; }
 
-bool RegExp::match(const String& text, int start, Capture& captures) const
+bool RegExp::match(const String& text, int start, Capture& captures, Patience* patience) const
 {
     const Locked locked(&data->lock);
-    return data->match(text, start, &captures);
+    return data->match(text, start, &captures, patience);
 }
 
 } // namespace QxCore

@@ -2,7 +2,7 @@
 //
 // Matching doesn't try every way in which a pattern could fit. Only quantifiers, and the groups and
 // alternations that hold some, are tried again when what follows them fails: '(a|ab)c' finds
-// nothing in "abc", since the alternation has settled for "a". A look-ahead is tried once, too.
+// nothing in "abc", since the alternation has settled for "a". What a look-ahead has found stays.
 #pragma once
 
 #include "Base/QxRefcountable.h"
@@ -28,6 +28,17 @@ public:
         MULTILINE = 4, // ^ and $ match at every line end
     };
 
+    // A match can take longer than anybody waits. It asks every few thousand steps whether to go
+    // on.
+    class Patience
+    {
+    public:
+        virtual bool lasts() = 0; // must not match the same expression
+
+    protected:
+        ~Patience() = default;
+    };
+
     RegExp(); // matches the empty text
     RegExp(const String& pattern, int flags);
     RegExp(const RegExp& other);
@@ -43,9 +54,10 @@ public:
     Capture* createCaptureList() const; // the caller deletes the array
 
     // Finds the first match from start on. captures is the first of getCaptureLength() slots. A
-    // start at the end of a text finds nothing, unless the text is empty. Threads wait for each
-    // other.
-    bool match(const String& text, int start, Capture& captures) const;
+    // start at the end of a text finds nothing, unless the text is empty; a match whose patience
+    // ends finds nothing, too. Threads wait for each other.
+    bool match(const String& text, int start, Capture& captures,
+               Patience* patience = nullptr) const;
 
 private:
     String pattern;

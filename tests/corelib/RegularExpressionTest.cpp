@@ -204,6 +204,18 @@ TEST(RegularExpression, PlacesAndLookAheadTakeNoText)
     });
 }
 
+TEST(RegularExpression, LookAheadTriesAllItsWays)
+{
+    check({
+        {"(?=.*\\d)\\w+", "ab1cd", "0-5"},
+        {"(?=.*\\d)\\w+", "abcd", "no"},
+        {"^(?=.*[a-z])(?=.*\\d).{4,}$", "x9yz", "0-4"},
+        {"(?=(a*)ab)a+", "caaab", "1-4 1-3"},
+        {"(?!.*b)a", "abaa", "2-3"},
+        {"(?:(?=a*b)\\w)+", "aabaa", "0-3"},
+    });
+}
+
 TEST(RegularExpression, IgnoresCaseInTextsAndClasses)
 {
     check({
@@ -250,6 +262,38 @@ TEST(RegularExpression, AMatchLeavesNoTraceInTheNext)
         EXPECT_EQ(slots(expression, "abcd"), "0-4 0-1 1-4");
         slots(greedy, "abbbbbbbb");
         EXPECT_EQ(slots(greedy, "abc"), fresh);
+    }
+}
+
+// Counts the questions, and gives up at one of them.
+struct Waiter : RegExp::Patience {
+    explicit Waiter(int last) : last(last) {}
+    bool lasts() override { return ++questions < last; }
+
+    int questions = 0, last;
+};
+
+TEST(RegularExpression, AMatchEndsWhenPatienceDoes)
+{
+    const RegExp endless("(?:a*)*(?:a*)*(?:a*)*(a*)*b", 0);
+    const std::unique_ptr<Capture[]> captures(endless.createCaptureList());
+    Waiter three(3), many(1000000);
+    EXPECT_FALSE(endless.match(repeated("a", 1000), 0, captures[0], &three));
+    EXPECT_EQ(three.questions, 3);
+    EXPECT_EQ(captures[1].start, -1);
+    EXPECT_TRUE(endless.match("aab", 0, captures[0], &many));
+    EXPECT_EQ(captures[0].end, 3);
+    EXPECT_EQ(many.questions, 0);
+}
+
+// Lower limits of a quantifier use the repetitions that are known, as the steps show.
+TEST(RegularExpression, AFailingSearchTakesStepsWithTheSquareAtTheMost)
+{
+    for (const char* pattern : {"(ab)*c", "(?:ab)*?c", "(?:a|b)+c", "(a+b)*c"}) {
+        Waiter patient(1000000);
+        Capture captures[2];
+        EXPECT_FALSE(RegExp(pattern, 0).match(repeated("ab", 1000), 0, captures[0], &patient));
+        EXPECT_LT(patient.questions, 2000) << pattern;
     }
 }
 
