@@ -9,6 +9,7 @@
 #pragma once
 
 #include "Base/QxError.h"
+#include "Base/QxErrorCode.h"
 #include "Base/QxLockable.h"
 #include "Base/QxRefcountable.h"
 #include "Live/QxScriptEngine.h"

@@ -3,6 +3,8 @@
 // ('live').
 #pragma once
 
+#include <memory>
+
 #include "Base/QxRoot.h"
 #include "Live/QxLiveComponent.h"
 #include "scripting/Engine.h"
@@ -11,7 +13,8 @@
 namespace QxCore
 {
 class File;
-}
+class LivePropertyManager;
+} // namespace QxCore
 
 namespace QxScript
 {
@@ -86,7 +89,7 @@ public:
     QxCore::File* output = nullptr;    // where $.write goes without a debugger
 
 private:
-    Object* findObject(const QxCore::Variant& value, ObjectRef& holder);
+    ObjectRef findObject(const QxCore::Variant& value) const;
 
     int contextLevel = 0;
 };
@@ -137,9 +140,13 @@ class GlobalDialogs : public QxCore::LiveComponent
 {
 public:
     GlobalDialogs();
+    ~GlobalDialogs() override;
 
     int call(QxCore::LiveObject& self, int id, const QxCore::Array& args, QxCore::Variant& result,
              QxCore::Error* error) override;
+
+private:
+    const std::unique_ptr<QxCore::LivePropertyManager> manager;
 };
 
 class OSSpecific

@@ -9,6 +9,7 @@
 // properties and elements: look them up again afterwards.
 #pragma once
 
+#include "Base/QxErrorCode.h"
 #include "Live/QxMessage.h"
 #include "Live/QxStubObject.h"
 #include "scripting/Property.h"
@@ -58,7 +59,7 @@ struct ObjectData : public QxCore::Root {
     QxCore::TSparseArray<ObjectRef> watches; // handlers by property id; owned
     // A value object writes itself back here after each change.
     int autostoreID = 0;
-    Object* autostoreObject = nullptr; // not counted
+    ObjectRef autostoreObject;
     ScriptClassInfo* classInfo = nullptr;
     bool dotProperties = true; // the class may answer any name
 };
@@ -75,7 +76,6 @@ public:
         WATCHED = 0x8,
         AUTOSTORED = 0x10,
         INVALID = 0x20,
-        NAMELESS = 0x40, // a function that takes the name of where it is stored first
     };
     enum CallKind : uint8_t { NOTCALLABLE, SCRIPTED, NATIVE }; // SCRIPTED: a jsFunction
 
@@ -187,7 +187,7 @@ public:
 
     // --- Conversion and enumeration
     bool getDefaultValue(QxCore::Variant& result, bool preferText) override;
-    Value getDefaultValue(bool preferText); // undefined after a failure
+    Value getDefaultValue(bool preferText); // a hole when there is none
     virtual void addEnumProperties(Object& self, QxCore::SimpleArray& ids, unsigned request);
     void getProperties(QxCore::SimpleArray& ids, unsigned request);
     int getObjectProperties(QxCore::THashTable<QxCore::Variant>& out, int request,
@@ -227,17 +227,26 @@ public:
     static Object* find(RealEngine& engine, int classID, int id);
     static Object* find(RealEngine& engine, QxCore::Root* data);
     static Object* find(RealEngine& engine, QxCore::LiveObject& object);
-    static int getObjectCount(const RealEngine& engine);
+    static Object* findNumber(RealEngine& engine, uint32_t number);
+    static int getObjectCount(RealEngine& engine);
+    static void countHeld(RealEngine& engine); // for dump
     QxCore::String dump() const;
     static QxCore::String listObjects(RealEngine& engine, const QxCore::String* className);
     static QxCore::String summary(RealEngine& engine, const QxCore::String* className);
 
+    // The elements 0 to count - 1 when they all exist and lie side by side, or null. Good until
+    // scripts run or the array changes.
+    Value* dense(unsigned count) const;
+
     uint8_t special = 0;
     uint8_t callKind = NOTCALLABLE;
     bool isPrototype = false; // of some object, or a scope: changes tell the engine's epoch
-    bool erased = false;
-    int nameID = 0;  // of a function; shown in messages
-    uint32_t number; // for people: what $.list shows as the address
+    // Storing the object somewhere does something: a nameless function takes the name of that
+    // place, an autostore link ends.
+    bool unsettled = false;
+    bool hasFetched = false; // some property holds an object that can be fetched again
+    int nameID = 0;          // of a function; shown in messages
+    uint32_t number;         // for people: what $.list shows as the address
 
 protected:
     static constexpr int CHAINMASK = 7;
@@ -258,7 +267,6 @@ protected:
     };
 
     ObjectData& edit();
-    Value getOwnDefault(bool preferText);
     // Something that others may remember has changed.
     void changed()
     {
@@ -271,8 +279,9 @@ protected:
     RealEngine* engine;
 
 private:
-    friend class ObjectList;
     friend class RealEngine;
+
+    enum State : uint8_t { ALIVE, ENDING, ERASED }; // ENDING: waits in the engine's list of these
 
     Property* findIndexed(int id) const;
     void addToIndex(Property* property);
@@ -292,7 +301,18 @@ private:
     bool isServing() const;
     void tellEpoch();
     void writeBack(); // to where its autostore link leads
-    void release();   // gives up what it holds, but stays in the list
+    Property* put(int id, Value value, bool search, int flagsOfNew); // takes over value
+    bool inheritsElements() const; // some prototype may have any element
+    bool isInvalid();              // also reports it
+    void unlinkFromEngine();
+    static void endAll(RealEngine& engine);
+    // What the upper bits of held say during a collection.
+    enum Mark : unsigned { UNSEEN = 0, WAITING = 1u << 30, SCANNED = 2u << 30, DOOMED = 3u << 30 };
+    static void count(Object& object);
+    static void mark(Object& object);
+    bool isRoot() const;
+    void dropFetched();
+    template<typename Function> static void forAll(RealEngine& engine, Function function);
 
     Property* chains[CHAINMASK + 1] = {};
     Index* index = nullptr;
@@ -300,11 +320,19 @@ private:
     ObjectData* more = nullptr;
     Object* next;
     Object* previous;
+    State state = ALIVE;
+    bool hasLoose = false; // the chains have or had array indexes
     int classID = CLASS_OBJECT;
     int sequence = 0; // of the next property
     unsigned length = 0;
     int operators = 0; // own properties whose name is an operator
 };
+
+// The key under which an object with an id of its host's is known.
+inline uint64_t identityKey(int classID, int id)
+{
+    return static_cast<uint64_t>(static_cast<uint32_t>(classID)) << 32 | static_cast<uint32_t>(id);
+}
 
 // Whether the id is an array index, and which.
 bool isIndex(int id, unsigned& index);

@@ -13,11 +13,19 @@ namespace QxScript
 
 // How another operation may read this one's value without running it.
 struct Operand {
-    enum Kind { ANY, SLOT, LITERAL, THIS };
+    enum Kind { ANY, SLOT, LITERAL, THIS, NAME };
 
     Kind kind = ANY;
-    int slot = 0;
+    int slot = 0;  // of a SLOT; the id of a NAME
     Value literal; // the operation's, and good as long as it lives
+};
+
+// What a call needs of the operation that names the function.
+struct Callee {
+    Owned function;
+    Owned self{Value::hole()}; // a hole stands for the global object
+    int liveMethod = 0;        // the id of self's own method, which needs no function object
+    int symbol = 0;            // its name
 };
 
 class jsOpcode : public QxCore::Root
@@ -28,13 +36,16 @@ public:
     virtual bool test(jsRunner& runner) const; // its truth; false after a failure
     virtual void execute(jsRunner& runner) const { drop(value(runner)); }
 
+    virtual void getCallee(jsRunner& runner, Callee& callee) const;
+
     // Appends the source form, for messages.
     virtual void genName(QxCore::String&) const {}
 
     virtual Operand asOperand() const { return {}; }
     // Whether it names a place that can be assigned to; then getRef finds it, unless it fails.
     virtual bool isReference() const { return false; }
-    virtual bool getRef(jsRunner& runner, PropRef& ref) const;
+    virtual void store(jsRunner& runner, Value value) const;   // takes over value
+    virtual bool getRef(jsRunner& runner, PropRef& ref) const; // false after a failure
 
     int run(jsRunner& runner, WQVariant& result) const; // a Completion
 };

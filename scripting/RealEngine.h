@@ -50,6 +50,58 @@ struct SchedulerData : QxCore::Heap {
     bool repeat;
 };
 
+// The Variants of one call of a native method. Calls of the same depth use the same ones again.
+struct NativePieces : QxCore::Heap {
+    std::unique_ptr<WQVariant[]> elements;
+    int capacity = 0;
+    QxCore::Array args;
+    WQVariant self, result;
+};
+
+class NativeCall
+{
+public:
+    NativeCall(RealEngine& engine, int count);
+    NativeCall(const NativeCall&) = delete;
+    NativeCall& operator=(const NativeCall&) = delete;
+    ~NativeCall();
+
+    WQVariant* elements() { return pieces->elements.get(); }
+    const QxCore::Array& args(); // the elements, once they are filled in
+    WQVariant& self() { return pieces->self; }
+    WQVariant& result() { return pieces->result; }
+
+private:
+    RealEngine& engine;
+    NativePieces* pieces;
+    const int count;
+};
+
+// Room for values on the engine's stack, undefined at first.
+class StackSlots
+{
+public:
+    inline StackSlots(RealEngine& engine, int count); // false, and an error, without room
+    StackSlots(const StackSlots&) = delete;
+    StackSlots& operator=(const StackSlots&) = delete;
+    inline ~StackSlots();
+
+    explicit operator bool() const { return values; }
+    void forget() { count = 0; } // somebody else has taken the values over
+
+    Value* values;
+    int count;
+
+private:
+    static constexpr int LONGLIST = 8192; // longer ones don't lie on the stack
+
+    void refuse();
+    void allocate();
+
+    RealEngine& engine;
+    Value* const base; // where the stack was
+};
+
 class RealEngine : public Engine
 {
 public:
@@ -86,6 +138,7 @@ public:
               const QxCore::Variant* self, const QxCore::String* fileName, int firstLine) override;
     bool eval(Script& script, QxCore::Variant* result, int timeout, int flags,
               const QxCore::Variant* self) override;
+    void makeArray(const QxCore::Array& elements, QxCore::Variant& result) override;
     void fillArray(const QxCore::Variant& array, QxCore::Array& out, unsigned start,
                    unsigned count) override;
     int scheduleTask(const QxCore::String& text, double delay, bool repeat) override;
@@ -101,7 +154,7 @@ public:
     void suspendTimeout(bool suspend) override;
     void poll() override;
     Debugger* getDebugger() const override { return debugger; }
-    void setDebugger(Debugger* newDebugger) override { debugger = newDebugger; }
+    void setDebugger(Debugger* newDebugger) override;
     API* getAPI(int id) override;
     void invalidateClass(const QxCore::String& className) override;
     bool protectObject(const QxCore::Variant& object) override;
@@ -117,9 +170,9 @@ public:
     virtual Script* compileScript(const QxCore::String& text, const QxCore::String* fileName,
                                   int firstLine, const QxCore::String* parameters) = 0;
     virtual const QxCore::RegExp* getRegExp(const QxCore::Variant& value) = 0;
-    // A new array; takes over the values.
-    virtual Value makeArray(Value* elements, int count) = 0;
-    using Engine::makeArray;
+    // Gives an Imports object one more name of another engine, or with OP_MUL ("*") all.
+    virtual void addImport(Object& imports, int engineName, int id) = 0;
+    virtual Value makeRegExp(const QxCore::RegExp& pattern) = 0; // a new object, the caller's
 
     // --- Making and finding objects
     Dispatcher* getDispatcher(int classID) const;
@@ -133,6 +186,7 @@ public:
     {
         result = ObjectRef::own(quickMakeObject(classID));
     }
+    Value makeArray(Value* elements, int count);           // takes over the values
     void makeErrorObject(WQVariant& result);               // for the pending error
     Object* searchForObject(const QxCore::Variant& value); // never makes one
     // Turns what the core library knows (live objects, arrays, files ...) into a script object.
@@ -140,9 +194,13 @@ public:
     void deRefObject(QxCore::Variant& value, bool wrap);
     void toScalar(WQVariant& value, bool preferText);
     Value toScalar(Value value, bool preferText); // takes over value
-    Object* getProtoChain(Object* constructor);   // what its new objects inherit from
-    Object* getClassPrototype(int classID);       // the same by class
+    // What a function gets as its this-object: primitives are wrapped, and the global object stands
+    // for nothing. The caller owns the reference.
+    Object* makeThis(Value self);
+    Object* getProtoChain(Object* constructor); // what its new objects inherit from
+    Object* getClassPrototype(int classID);     // the same by class
     void checkGC();
+    void makeWorkspaces(); // of all running calls, for those who look at every object
 
     // --- Running
     // One operation (a CallCode) on target, with everything that a run needs around it. The outcome
@@ -174,6 +232,8 @@ public:
     void eraseProfData();
 
     Workspace* getGlobal() const { return global; } // null before the first reset
+    Object* getObjectPrototype() const { return objectPrototype; }
+    Object* getFunctionPrototype() const { return functionPrototype; }
     Object* getErrorPrototype() const { return errorPrototype; }
     uint64_t getEpoch() const { return epoch; }
     void nextEpoch() { ++epoch; } // forgets everything that operations remember of places
@@ -200,13 +260,18 @@ protected:
     const Script* getRunningScript() const override;
 
 private:
+    friend class NativeCall;
     friend class DebugAPI;
     friend class LiveObjectAPI;
     friend class Object;
     friend class Property;
-    friend class ObjectList;
 
-    struct PropertyIterator;
+    struct PropertyIterator {
+        ObjectRef object;
+        QxCore::SimpleArray ids;
+        int position = -1;
+    };
+    class Run; // what exec sets up and puts back
 
     void makeConstructor(Dispatcher& dispatcher, int classID);
     Object* getGlobalCtor(const QxCore::Variant& value);
@@ -214,9 +279,15 @@ private:
     void discard(); // all that a reset renews
     void build();
     void updateWatching();
-    bool isTimeUp();
-    Object* thisObjectFor(const QxCore::Variant* self, Object* byDefault);
-    template<typename Body> bool guarded(Body body);
+    void checkTime();
+    void lookAround(long long now); // tells host and debugger that the script still runs
+    API* makeAPI(int id);
+    // The object that a host names; null, and perhaps an error, when it is none.
+    ObjectRef resolveObject(const QxCore::Variant& value, bool isNeeded);
+    void perform(int operation, Object& target, Object& self, const QxCore::Array& args,
+                 WQVariant& result, int flags);
+    void resolve(const QxCore::Array& args);         // makes script objects of its elements
+    template<typename Body> bool guarded(Body body); // false when an error is pending afterwards
 
     // --- Objects
     Object* objects = nullptr; // a ring; the newest
@@ -225,7 +296,11 @@ private:
     unsigned createdAtGC = 0;
     unsigned survivors = 0; // of the last collection
     uint32_t lastNumber = 0;
-    bool collecting = false; // objects that end are only emptied
+    Object* ending = nullptr; // objects whose end waits for that of another; linked by prototype
+    bool isEnding = false;
+    bool collecting = false;
+    std::vector<Object*> waiting; // marked ones whose references aren't yet
+    bool waitingIsFull = false;   // more are waiting than there was memory for
     int gcLocks = 0;
     uint64_t epoch;
     std::unordered_map<QxCore::LiveObject*, Object*> wrappers; // the newest of each
@@ -257,7 +332,9 @@ private:
     int depth = 0; // nested runs
     bool resetWanted = false;
     int stackLimit = 0x40000;
-    std::unique_ptr<Value[]> stack;
+    Value* stack = nullptr; // owned; from here to end
+    std::vector<std::unique_ptr<NativePieces>> pieces;
+    size_t piecesInUse = 0;
     int defaultTimeout = 0;
     long long deadline = 0; // ticks; 0: none
     long long lastTick = 0;
@@ -274,6 +351,28 @@ private:
     ProfilerData* profiled = nullptr;
     long long profiledSince = 0;
 };
+
+inline StackSlots::StackSlots(RealEngine& engine, int count)
+    : values(engine.top), count(count), engine(engine), base(engine.top)
+{
+    if (count > LONGLIST)
+        allocate();
+    else if (engine.end - values < count)
+        refuse();
+    else
+        engine.top = values + count;
+    for (int i = 0; i < this->count; ++i)
+        values[i] = Value();
+}
+
+inline StackSlots::~StackSlots()
+{
+    for (int i = 0; i < count; ++i)
+        drop(values[i]);
+    if (values != base)
+        QxCore::Heap::operator delete(values);
+    engine.top = base;
+}
 
 // The engine's clock: 50 ticks a second, which advance by whole seconds and never wrap.
 long long getTicks();

@@ -64,11 +64,29 @@ protected:
 class jsRunner final : public RuntimeEnv
 {
 public:
-    // slots are those of the function, filled in: a frame of a function has no workspace yet.
+    // For a function. slots are its variables and arguments, filled in.
     jsRunner(RealEngine& engine, jsFunction& function, Object& thisObject, Value* slots,
-             int argumentCount);
+             int argumentCount)
+        : RuntimeEnv(engine, function, thisObject, false), slots(slots),
+          argumentCount(argumentCount)
+    {
+        engine.running = this;
+        if (engine.watching)
+            begin();
+    }
+    // For top-level code, which runs in a record that is there.
     jsRunner(RealEngine& engine, jsFunction& function, Object& thisObject, Workspace& workspace);
-    ~jsRunner();
+    ~jsRunner()
+    {
+        drop(result);
+        engine.running = previous;
+        if (previous && status)
+            previous->status = status;
+        if (engine.watching)
+            end();
+        if (workspace)
+            releaseWorkspace();
+    }
 
     // Runs the function's code; the caller owns the answer. Errors stay with the engine.
     Value run();
@@ -98,6 +116,9 @@ public:
 
 private:
     Workspace& makeWorkspace();
+    void begin();
+    void end();
+    void releaseWorkspace();
 
     long long started = 0; // for the profiler
 };

@@ -9,6 +9,7 @@ namespace QxScript
 {
 
 class jsOpFunction;
+class StackSlots;
 class Workspace;
 
 class jsFunction : public Function
@@ -34,12 +35,17 @@ public:
     Script* getScript() const override { return script; }
     const ScopeInfo* getScopeInfo() const override;
 
+    // Runs the body over slots that hold the arguments behind its variables.
+    Value invoke(Object& self, StackSlots& slots, int count);
+
     const jsOpFunction& operation;
     Workspace* outer = nullptr;    // one reference; null for functions of the top level
     std::vector<ObjectRef> scopes; // that `with` and `catch` had pushed there, the newest last
 
 private:
     void letGo();
+    Value runTopLevel(Object& self);
+    static void leave(Workspace& record, StackSlots& slots);
 
     Script* script; // one reference; it owns the operation
     bool isGlobal;

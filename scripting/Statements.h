@@ -16,12 +16,14 @@ class jsOpStatement : public jsOpcode
 {
 public:
     struct Breakpoint {
+        int line;
         QxCore::String condition;
         Script::BPStatus status;
     };
 
     virtual int complete(jsRunner& runner) const = 0; // a Completion
     Value value(jsRunner& runner) const override;
+    virtual bool takesLabels() const { return false; } // ends jumps to its labels itself
 
     // --- Breakpoints, by lines within the compiled text. A negative line means any.
     virtual const jsOpStatement* findLine(int at) const;
@@ -46,9 +48,7 @@ protected:
         return !(runner.engine.watching || breakpoint) || newLine(runner, at);
     }
 
-    // Whether a jump that reaches this statement ends here. Only loops and switches take jumps
-    // without a label.
-    bool isTarget(int label) const;
+    bool isTarget(int label) const; // one of its labels
 
 private:
     bool newLine(jsRunner& runner, int at) const;
@@ -68,15 +68,21 @@ public:
     void addFunctionDecl(const jsOpFunction& function); // one inside an expression, which owns it
     bool isEmpty() const { return statements.empty() && functions.empty(); }
 
-    std::vector<StatementPtr> statements;
-    std::vector<std::unique_ptr<jsOpFunction>> functions;
-
 protected:
     void getInner(std::vector<const jsOpStatement*>& out) const override;
 
 private:
+    static constexpr int NOSLOT = -1, UNKNOWN = -2;
+
+    struct Hoisted {
+        std::unique_ptr<jsOpFunction> function;
+        mutable int slot; // of the variable that it goes to
+    };
+
     void makeFunctions(jsRunner& runner) const;
 
+    std::vector<StatementPtr> statements;
+    std::vector<Hoisted> functions;
     std::vector<const jsOpFunction*> expressions;
 };
 
@@ -128,12 +134,9 @@ protected:
     void getInner(std::vector<const jsOpStatement*>& out) const override;
 
 private:
-    void declareGlobals(jsRunner& runner) const;
+    void declareNames(jsRunner& runner) const;
 
     std::unique_ptr<jsOpStatements> body;
-    // A `return` at the end of the body, which the function runs itself.
-    OpPtr lastValue;
-    int lastLine = -1;
 };
 
 // --- How statements are made. The line is set afterwards.

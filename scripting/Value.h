@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 #include <new>
+#include <utility>
 
 #include "Live/QxStubObject.h"
 #include "Text/QxString.h"

@@ -1,4 +1,4 @@
-// What the script library knows of a thread.
+// What the script library knows of a thread, and how far its scripts may go down the stack.
 #pragma once
 
 #include <cstdint>
@@ -17,29 +17,45 @@ public:
     static WQContext& get(); // made on first use
 
     QxCore::TSimpleArray<Engine> engines; // in the order of their creation
-    uintptr_t stackBound = 0;             // the lowest address that scripts may reach; 0: not set
     int localizeDepth = 0;                // nested calls of the global function localize
     bool array12 = false;                 // Array.__120__
     bool usDST = false;                   // Date.__usdst__
 };
 
-// Sets the thread's stack bound for as long as it lives, unless it is set already.
+// The lowest address that this thread's scripts may reach; 0: not set. Calls test it all the time,
+// so it isn't behind the context.
+extern constinit thread_local uintptr_t gStackBound
+    __attribute__((tls_model("initial-exec"), visibility("hidden")));
+
+inline bool isStackUsed()
+{
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) <= gStackBound;
+}
+
+// Sets the thread's stack bound for as long as this lives, unless it is set already.
 class StackBound
 {
 public:
-    // bytes as hosts count them; the real budget is larger, because frames are.
-    explicit StackBound(int bytes);
-    StackBound(const StackBound&) = delete;
-    StackBound& operator=(const StackBound&) = delete;
-    ~StackBound();
-
     static constexpr int DEFAULT = 0x100000;
 
-private:
-    WQContext* context; // null when somebody else has set it
-};
+    // bytes is what hosts count in; the room is larger, because frames are.
+    explicit StackBound(int bytes) : isMine(!gStackBound)
+    {
+        if (isMine)
+            set(bytes);
+    }
+    StackBound(const StackBound&) = delete;
+    StackBound& operator=(const StackBound&) = delete;
+    ~StackBound()
+    {
+        if (isMine)
+            gStackBound = 0;
+    }
 
-// Whether the stack is used up.
-bool isStackUsed();
+private:
+    static void set(int bytes);
+
+    const bool isMine;
+};
 
 } // namespace QxScript

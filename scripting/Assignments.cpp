@@ -1,0 +1,421 @@
+// Assignments, compound ones, "++" and "--". The value is evaluated before the object and the index
+// that it goes to.
+#include "scripting/DataPool.h"
+#include "scripting/Kernels.h"
+#include "scripting/Names.h"
+#include "scripting/Operands.h"
+#include "scripting/Operations.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+class jsOpAssign : public jsOpcode
+{
+public:
+    jsOpAssign(OpPtr target, OpPtr source) : target(std::move(target)), source(std::move(source)) {}
+
+    Value value(jsRunner& runner) const override
+    {
+        Owned result(source->value(runner));
+        if (result->tag == Value::UNDEFINED && runner.status)
+            return Value();
+        target->store(runner, keep(result));
+        return result.give();
+    }
+    void execute(jsRunner& runner) const override
+    {
+        const Value result = source->value(runner);
+        if (result.tag != Value::UNDEFINED || !runner.status)
+            target->store(runner, result);
+    }
+    void genName(String& text) const override
+    {
+        target->genName(text);
+        text += '=';
+        source->genName(text);
+    }
+
+private:
+    const OpPtr target, source;
+};
+
+// A variable of the running function takes the value in place.
+class jsOpLocalAssign : public jsOpcode
+{
+public:
+    jsOpLocalAssign(OpPtr target, int slot, OpPtr source)
+        : target(std::move(target)), source(std::move(source)), slot(slot)
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        execute(runner);
+        return runner.status ? Value() : keep(runner.slots[slot]);
+    }
+    void execute(jsRunner& runner) const override
+    {
+        const Value result = source->value(runner);
+        if (result.tag == Value::OBJECT && result.asObject()->unsettled)
+            target->store(runner, result);
+        else if (result.tag != Value::UNDEFINED || !runner.status)
+            assign(runner.slots[slot], result);
+    }
+    void genName(String& text) const override
+    {
+        target->genName(text);
+        text += '=';
+        source->genName(text);
+    }
+
+private:
+    const OpPtr target, source;
+    const int slot;
+};
+
+class jsOpConstAssign : public jsOpcode
+{
+public:
+    jsOpConstAssign(int slot, int id, OpPtr source) : slot(slot), id(id), source(std::move(source))
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        Owned result(source->value(runner));
+        if (runner.status)
+            return Value();
+        settle(result, id);
+        if (slot >= 0 && runner.slots[slot].tag == Value::HOLE)
+            runner.slots[slot] = keep(result);
+        else
+            runner.getWorkspace().setConst(id, slot, keep(result));
+        return runner.status ? Value() : result.give();
+    }
+    void genName(String& text) const override
+    {
+        text += "const ";
+        text += DataPool::get().getSymbol(id);
+        text += '=';
+        source->genName(text);
+    }
+
+private:
+    const int slot;
+    const int id;
+    const OpPtr source;
+};
+
+// A `var` or `const` statement has no value.
+class jsOpDeclaration : public jsOpcode
+{
+public:
+    explicit jsOpDeclaration(OpPtr assignment) : assignment(std::move(assignment)) {}
+
+    Value value(jsRunner& runner) const override
+    {
+        assignment->execute(runner);
+        return Value();
+    }
+    void execute(jsRunner& runner) const override { assignment->execute(runner); }
+    void genName(String& text) const override { assignment->genName(text); }
+
+private:
+    const OpPtr assignment;
+};
+
+// --- Compound assignments to names. The right side may run scripts, which may change the variable:
+// its place is looked up again, and a text is owned meanwhile.
+
+struct SlotPlace {
+    Value* find(jsRunner& runner) const { return &runner.slots[slot]; }
+
+    int slot;
+};
+
+struct NamePlace {
+    Value* find(jsRunner& runner) const
+    {
+        Value* const place = name.find(runner);
+        return place && name.isWritable() && place->tag != Value::HOLE ? place : nullptr;
+    }
+
+    NameSite name;
+};
+
+template<class Kernel, class Place, class Right> class jsOpUpdate : public jsOpcode
+{
+public:
+    jsOpUpdate(OpPtr target, Place place, Right right)
+        : target(std::move(target)), place(place), right(std::move(right))
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        const Value* const result = update(runner);
+        return !runner.status && result ? keep(*result) : Value();
+    }
+    void execute(jsRunner& runner) const override { update(runner); }
+    void genName(String& text) const override
+    {
+        target->genName(text);
+        text += DataPool::get().getSymbol(Kernel::OPERATION);
+        text += '=';
+        right.source->genName(text);
+    }
+
+private:
+    const Value* update(jsRunner& runner) const
+    {
+        Value* at = place.find(runner);
+        if (!at)
+            return updateSlowly(runner);
+        if (at->isNumeric()) {
+            const Value old = *at;
+            const Operated<Right> b(right, runner);
+            if (Right::OWNS && !(at = place.find(runner)))
+                return storeSlowly(runner, old, b);
+            const Value result = fastResult<Kernel>(old, b);
+            if (result.tag != Value::HOLE)
+                assign(*at, result);
+            else if (!runner.status)
+                finish(runner, *at, old, b);
+            return at;
+        }
+        Owned old(keep(*at));
+        const Operated<Right> b(right, runner);
+        if (runner.status)
+            return nullptr;
+        if (Right::OWNS && !(at = place.find(runner)))
+            return storeSlowly(runner, old, b);
+        if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
+            // Nothing is copied when only the variable has the text.
+            if (at->tag == Value::TEXT && at->pointer == old->pointer)
+                assign(*at, Value());
+            assign(*at, appended(old.give(), b));
+            return at;
+        }
+        finish(runner, *at, old, b);
+        return at;
+    }
+
+    // The operator may run scripts, too.
+    void finish(jsRunner& runner, Value& at, Value old, Value b) const
+    {
+        if (old.tag != Value::OBJECT && b.tag != Value::OBJECT) {
+            const Value result = binary(runner, Kernel::OPERATION, old, b);
+            assign(at, result);
+        } else {
+            storeSlowly(runner, old, b);
+        }
+    }
+
+    const Value* storeSlowly(jsRunner& runner, Value old, Value b) const
+    {
+        Owned result(binary(runner, Kernel::OPERATION, old, b));
+        if (!runner.status)
+            target->store(runner, result.give());
+        return place.find(runner);
+    }
+
+    const Value* updateSlowly(jsRunner& runner) const
+    {
+        const Owned old(target->value(runner));
+        if (runner.status)
+            return nullptr;
+        const Operated<Right> b(right, runner);
+        return runner.status ? nullptr : storeSlowly(runner, old, b);
+    }
+
+    const OpPtr target;
+    const Place place;
+    const Right right;
+};
+
+// --- Compound assignments to members
+
+class jsOpRefUpdate : public jsOpcode
+{
+public:
+    jsOpRefUpdate(OpPtr target, int operation, OpPtr right)
+        : target(std::move(target)), operation(operation), right(std::move(right))
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        PropRef ref;
+        if (!target->getRef(runner, ref))
+            return Value();
+        Owned old(ref.object->get(ref.id));
+        if (runner.status)
+            return Value();
+        const Owned b(right->value(runner));
+        if (runner.status)
+            return Value();
+        Owned result;
+        if (operation == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
+            // The property lets go of the text, so that it can grow in place.
+            Property* const property = ref.object->special ? nullptr : ref.object->own(ref.id);
+            if (property && !(property->flags & HARDWRITE) &&
+                property->value.pointer == old->pointer)
+                assign(property->value, Value());
+            result = appended(old.give(), b);
+        } else {
+            result = binary(runner, operation, old, b);
+        }
+        if (runner.status)
+            return Value();
+        jsHelpStore(runner, ref, keep(result));
+        return result.give();
+    }
+    void genName(String& text) const override
+    {
+        target->genName(text);
+        text += DataPool::get().getSymbol(operation);
+        text += '=';
+        right->genName(text);
+    }
+
+private:
+    const OpPtr target;
+    const int operation;
+    const OpPtr right;
+};
+
+// --- "++" and "--"
+
+class jsOpLocalIncDec : public jsOpcode
+{
+public:
+    jsOpLocalIncDec(OpPtr target, int slot, int delta, bool isPostfix)
+        : target(std::move(target)), slot(slot), delta(delta), isPostfix(isPostfix)
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        const Value old = runner.slots[slot];
+        Value result;
+        if (old.tag == Value::INTEGER && AddKernel::integers(old.asInteger(), delta, result)) {
+            runner.slots[slot] = result;
+            return isPostfix ? old : result;
+        }
+        const Owned held(keep(old));
+        const double number = numberOf(held);
+        if (runner.status)
+            return Value();
+        assign(runner.slots[slot], Value::compact(number + delta));
+        return Value::compact(isPostfix ? number : number + delta);
+    }
+    void genName(String& text) const override;
+
+private:
+    const OpPtr target;
+    const int slot;
+    const int delta;
+    const bool isPostfix;
+};
+
+class jsOpIncDec : public jsOpcode
+{
+public:
+    jsOpIncDec(OpPtr target, int delta, bool isPostfix)
+        : target(std::move(target)), delta(delta), isPostfix(isPostfix)
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        PropRef ref;
+        if (!target->getRef(runner, ref))
+            return Value();
+        Owned old;
+        if (!ref.object->read(ref.id, old.value)) {
+            // Nothing is made here: only a variable must exist.
+            if (target->asOperand().kind == Operand::NAME)
+                runner.fail(ERR_UNDEFINED, ref.id);
+            return Value(NAN);
+        }
+        const double number = numberOf(old);
+        if (runner.status)
+            return Value();
+        const Value result = Value::compact(number + delta);
+        ref.object->write(ref.id, result);
+        return isPostfix ? Value::compact(number) : result;
+    }
+    void genName(String& text) const override;
+
+private:
+    const OpPtr target;
+    const int delta;
+    const bool isPostfix;
+};
+
+void nameIncDec(String& text, const jsOpcode& target, int delta, bool isPostfix)
+{
+    const char* const sign = delta > 0 ? "++" : "--";
+    if (!isPostfix)
+        text += sign;
+    target.genName(text);
+    if (isPostfix)
+        text += sign;
+}
+
+void jsOpLocalIncDec::genName(String& text) const { nameIncDec(text, *target, delta, isPostfix); }
+
+void jsOpIncDec::genName(String& text) const { nameIncDec(text, *target, delta, isPostfix); }
+
+OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
+{
+    const Operand place = target->asOperand();
+    if (place.kind != Operand::SLOT && place.kind != Operand::NAME)
+        return std::make_unique<jsOpRefUpdate>(std::move(target), operation, std::move(value));
+    return withArithmetic(operation, [&](auto kernel) {
+        return withOperand(std::move(value), [&](auto right) -> OpPtr {
+            typedef decltype(kernel) Kernel;
+            typedef decltype(right) Right;
+            if (place.kind == Operand::SLOT)
+                return std::make_unique<jsOpUpdate<Kernel, SlotPlace, Right>>(
+                    std::move(target), SlotPlace{place.slot}, std::move(right));
+            return std::make_unique<jsOpUpdate<Kernel, NamePlace, Right>>(
+                std::move(target), NamePlace{NameSite(place.slot)}, std::move(right));
+        });
+    });
+}
+
+} // namespace
+
+OpPtr makeAssign(OpPtr target, int operation, OpPtr value, bool isDeclaration)
+{
+    OpPtr made;
+    if (operation != OP_ASSIGN)
+        made = makeCompound(std::move(target), operation, std::move(value));
+    else if (const Operand place = target->asOperand(); place.kind == Operand::SLOT)
+        made = std::make_unique<jsOpLocalAssign>(std::move(target), place.slot, std::move(value));
+    else
+        made = std::make_unique<jsOpAssign>(std::move(target), std::move(value));
+    return isDeclaration ? std::make_unique<jsOpDeclaration>(std::move(made)) : std::move(made);
+}
+
+OpPtr makeConstAssign(int slot, int id, OpPtr value, bool isDeclaration)
+{
+    OpPtr made = std::make_unique<jsOpConstAssign>(slot, id, std::move(value));
+    return isDeclaration ? std::make_unique<jsOpDeclaration>(std::move(made)) : std::move(made);
+}
+
+OpPtr makeIncDec(OpPtr target, int delta, bool isPostfix)
+{
+    const Operand place = target->asOperand();
+    if (place.kind == Operand::SLOT)
+        return std::make_unique<jsOpLocalIncDec>(std::move(target), place.slot, delta, isPostfix);
+    return std::make_unique<jsOpIncDec>(std::move(target), delta, isPostfix);
+}
+
+} // namespace QxScript

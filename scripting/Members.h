@@ -1,0 +1,105 @@
+// A member access in an operation: own properties are found in their short chain, inherited ones
+// are remembered for the prototype, members of live objects by their id in the class's table.
+#pragma once
+
+#include "Live/QxLiveObject.h"
+#include "scripting/Evaluation.h"
+#include "scripting/Opcode.h"
+
+namespace QxScript
+{
+
+class MemberSite
+{
+public:
+    explicit MemberSite(int id) : id(id) {}
+
+    Value read(jsRunner& runner, Value base) const // the caller owns it
+    {
+        if (base.tag == Value::OBJECT && !base.asObject()->special) {
+            const Object& object = *base.asObject();
+            const Property* property = object.own(id);
+            if (!property && isKnown(runner, object.getProtoProp()))
+                property = inherited;
+            if (property && !(property->flags & HARDREAD))
+                return keep(property->value);
+        }
+        return readSlowly(runner, base);
+    }
+
+    void store(jsRunner& runner, Object& object, Value value) const // takes over value
+    {
+        settle(value, id);
+        if (!object.special) {
+            Property* const property = object.own(id);
+            if (property && !(property->flags & HARDWRITE)) {
+                assign(property->value, value);
+                return;
+            }
+            if (!property && isFree && isKnown(runner, object.getProtoProp()) && !object.data) {
+                object.append(id, value, 0);
+                return;
+            }
+        }
+        storeSlowly(runner, object, value);
+    }
+
+    // The live object's method, or 0; then it can be called without a function object.
+    int findLiveMethod(const Object& object) const
+    {
+        return isLiveKnown(object) || searchLive(object)
+                   ? liveType == QxCore::INFO_METHOD ? liveID : 0
+                   : 0;
+    }
+
+    const int id;
+
+private:
+    bool isKnown(const jsRunner& runner, const Object* itsPrototype) const
+    {
+        return itsPrototype == prototype && epoch == runner.engine.getEpoch();
+    }
+    void remember(const jsRunner& runner, Object* itsPrototype, Property* property,
+                  bool newOnesAreFree) const;
+    Value readSlowly(jsRunner& runner, Value base) const;
+    Value readPrimitive(jsRunner& runner, Value base) const;
+    Value readMissing(jsRunner& runner, Object& object) const;
+    void storeSlowly(jsRunner& runner, Object& object, Value value) const;
+
+    bool isLiveKnown(const Object& object) const
+    {
+        const QxCore::LiveObject* const live = object.getLiveObject();
+        return table && live->getPropertyManager() == table &&
+               !(live->flags & QxCore::LiveObject::CHANGING) && !object.own(id);
+    }
+    bool searchLive(const Object& object) const;
+
+    mutable uint64_t epoch = 0;
+    mutable const Object* prototype = nullptr; // of the objects that inherit the property
+    mutable const Property* inherited = nullptr;
+    mutable bool isFree = false; // storing makes an own property
+
+    mutable const QxCore::LivePropertyManager* table = nullptr; // in which the member is
+    mutable int liveID = 0;
+    mutable QxCore::InfoType liveType = QxCore::INFO_UNKNOWN;
+};
+
+// The id of an index value; whole numbers and their texts have the same one.
+int symbolOf(Value index);
+
+// A whole number from 0 to 2^29 - 1, or -1.
+inline int indexOf(Value index)
+{
+    constexpr int LAST = SYMBOL_INDEXMASK;
+    if (index.tag == Value::INTEGER)
+        return index.asInteger() >= 0 && index.asInteger() <= LAST ? index.asInteger() : -1;
+    if (index.tag != Value::NUMBER || !(index.number >= 0 && index.number <= LAST))
+        return -1;
+    const int whole = static_cast<int>(index.number);
+    return whole == index.number ? whole : -1;
+}
+
+Value readIndexed(jsRunner& runner, Value base, Value index);
+void storeIndexed(jsRunner& runner, Object& object, Value index, Value value); // takes over value
+
+} // namespace QxScript

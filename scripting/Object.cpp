@@ -1,0 +1,479 @@
+// Making and identifying objects, and the plain store of their properties.
+#include "scripting/Object.h"
+
+#include <algorithm>
+
+#include "Live/QxLiveCollection.h"
+#include "scripting/DataPool.h"
+#include "scripting/ObjectPool.h"
+#include "scripting/RealEngine.h"
+#include "scripting/Reflection.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+uint32_t hashOf(int id) { return static_cast<uint32_t>(id) * 2654435769u >> 8; }
+
+} // namespace
+
+bool isIndex(int id, unsigned& index)
+{
+    if (isIntegerSymbol(id)) {
+        index = id & SYMBOL_INDEXMASK;
+        return true;
+    }
+    if ((id & SYMBOL_INDEXMASK) <= SYM_LAST && id != SYM_MINUSZERO)
+        return false;
+    DataPool& pool = DataPool::get();
+    if (!pool.isUInteger(id))
+        return false;
+    index = pool.getUInteger(id);
+    return true;
+}
+
+bool isOverloadable(int operation)
+{
+    switch (operation) {
+    case OP_NOT:
+    case OP_GREATER:
+    case OP_GREATEREQUAL:
+    case OP_IN:
+    case OP_INSTANCEOF:
+    case OP_NOTEQUAL:
+    case OP_NOTSAME:
+        return false;
+    default:
+        return operation >= OP_COMPLEMENT && operation <= OP_BITXOR;
+    }
+}
+
+// --- What few objects need
+
+ObjectData::~ObjectData() { erase(); }
+
+void ObjectData::erase()
+{
+    value.doErase();
+    watches.forEach(TSparseArray<ObjectRef>::destroy, 0);
+    watches.SparseArray::erase();
+    dispatcher = nullptr;
+    autostoreObject = ObjectRef();
+    if (ScriptClassInfo* const info = std::exchange(classInfo, nullptr)) {
+        info->object = nullptr;
+        info->release();
+    }
+    dotProperties = true;
+}
+
+// --- Life
+
+Object::Object(RealEngine& engine) : number(++engine.lastNumber), engine(&engine)
+{
+    setProtoProp(engine.objectPrototype);
+    if (Object* const head = engine.objects) {
+        next = head;
+        previous = head->previous;
+        previous->next = next->previous = this;
+    } else {
+        next = previous = this;
+    }
+    engine.objects = this;
+    ++engine.objectCount;
+    if (++engine.created - engine.createdAtGC > std::max(300u, engine.survivors))
+        engine.budget = 0; // the next check collects
+}
+
+Object::~Object()
+{
+    Object::erase();
+    if (engine)
+        unlinkFromEngine();
+    delete more;
+}
+
+void* Object::operator new(size_t size) { return ObjectPool::allocate(size); }
+
+void Object::operator delete(void* block, size_t size) { ObjectPool::release(block, size); }
+
+void Object::unlinkFromEngine()
+{
+    if (id && id != ID_ARGUMENTS && id != ID_RECORD)
+        setID(0);
+    if (engine->objects == this)
+        engine->objects = next == this ? nullptr : next;
+    next->previous = previous;
+    previous->next = next;
+    --engine->objectCount;
+    engine = nullptr;
+}
+
+// --- Identity
+
+void Object::getClassName(String& name) const { name = DataPool::get().getSymbol(classID); }
+
+String Object::getClassName() const { return DataPool::get().getSymbol(classID); }
+
+ScriptEngine* Object::getVarnelEngine() const { return engine; }
+
+ObjectData& Object::edit()
+{
+    if (!more)
+        more = new ObjectData;
+    return *more;
+}
+
+void Object::setID(int newID)
+{
+    if (newID == id || !engine)
+        return;
+    auto& identified = engine->identified;
+    if (id) {
+        if (more)
+            more->dispatcher = nullptr;
+        special &= ~SERVED;
+        const auto place = identified.find(identityKey(classID, id));
+        if (place != identified.end() && place->second == this)
+            identified.erase(place);
+        id = 0;
+        changed();
+    }
+    if (!newID)
+        return;
+    if (newID == ID_GLOBAL || newID == ID_PROTOTYPE) {
+        ObjectData& data = edit();
+        data.dispatcher = engine->getDispatcher(classID);
+        if (data.dispatcher) {
+            const Locked locked(data.dispatcher->lock);
+            data.dotProperties = data.dispatcher->hasDotProperties(classID);
+            special |= SERVED;
+        }
+    }
+    Object*& registered = identified[identityKey(classID, newID)];
+    if (registered) {
+        registered->setID(0); // takes its entry away
+        identified[identityKey(classID, newID)] = this;
+    } else {
+        registered = this;
+    }
+    id = newID;
+    changed();
+}
+
+void Object::setClass(int newClass)
+{
+    const int oldID = id;
+    const bool isRegistered = oldID && oldID != ID_ARGUMENTS && oldID != ID_RECORD;
+    if (isRegistered)
+        setID(0);
+    classID = newClass;
+    if (!nameID)
+        nameID = newClass;
+    if (isRegistered)
+        setID(oldID);
+}
+
+void Object::setData(Root* newData)
+{
+    if (live)
+        live->setData(newData);
+    else if (data && data != newData)
+        delete std::exchange(data, nullptr);
+    if (engine && data != newData) {
+        engine->dataOwners.erase(data);
+        if (newData)
+            engine->dataOwners[newData] = this;
+    }
+    data = newData;
+}
+
+WQVariant& Object::getValue() { return edit().value; }
+
+void Object::setDispatcher(Dispatcher* dispatcher) { edit().dispatcher = dispatcher; }
+
+void Object::setProtoProp(Object* object)
+{
+    if (object == prototype)
+        return;
+    if (object) {
+        ++object->refCount;
+        object->isPrototype = true;
+    }
+    const ObjectRef old = ObjectRef::own(std::exchange(prototype, object));
+    changed();
+}
+
+bool Object::isPrototypeOf(const Object& object) const
+{
+    for (const Object* step = &object; step; step = step->prototype) {
+        if (step == this)
+            return true;
+    }
+    return false;
+}
+
+unsigned Object::getLength()
+{
+    if (live) {
+        const InterfacePtr<LiveObject> held(live);
+        const Locked locked(held->lock);
+        if (auto* const collection = static_cast<LiveCollection*>(held->getAs(AS_COLLECTION)))
+            collection->getLength(length);
+    }
+    return length;
+}
+
+void Object::setLength(unsigned newLength)
+{
+    length = newLength;
+    if (!live)
+        return;
+    const InterfacePtr<LiveObject> held(live);
+    const Locked locked(held->lock);
+    if (auto* const collection = static_cast<LiveCollection*>(held->getAs(AS_COLLECTION)))
+        collection->putLength(newLength);
+}
+
+void Object::tellEpoch()
+{
+    if (engine)
+        engine->nextEpoch();
+}
+
+bool Object::isInvalid()
+{
+    if (!(special & INVALID))
+        return false;
+    if (engine)
+        engine->setError(ERR_INVALIDOBJECT);
+    return true;
+}
+
+// --- The chains. Deleted entries stay, so that the place of a revived one is that of its id.
+
+Property* Object::findIndexed(int id) const
+{
+    for (uint32_t place = hashOf(id);; ++place) {
+        Property* const property = index->entries[place & index->mask];
+        if (!property || property->id == id)
+            return property;
+    }
+}
+
+void Object::addToIndex(Property* property)
+{
+    uint32_t place = hashOf(property->id);
+    while (index->entries[place & index->mask]) {
+        if (index->entries[place & index->mask]->id == property->id) {
+            index->entries[place & index->mask] = property; // hides the older one
+            return;
+        }
+        ++place;
+    }
+    index->entries[place & index->mask] = property;
+    ++index->used;
+}
+
+// Without memory for an index the chains alone serve as well.
+void Object::rebuildIndex()
+try {
+    Heap::operator delete(std::exchange(index, nullptr));
+    std::vector<Property*> line; // the newest last, so that it hides the others
+    for (Property* property : chains) {
+        const size_t from = line.size();
+        for (; property; property = property->next)
+            line.push_back(property);
+        std::reverse(line.begin() + from, line.end());
+    }
+    uint32_t size = 64;
+    while (size < line.size() * 3)
+        size *= 2;
+    auto* const made =
+        static_cast<Index*>(Heap::operator new(sizeof(Index) + size * sizeof(Property*)));
+    made->mask = size - 1;
+    made->used = 0;
+    std::fill_n(made->entries, size, nullptr);
+    index = made;
+    for (Property* const property : line)
+        addToIndex(property);
+} catch (const std::bad_alloc&) {
+}
+
+void Object::unlink(Property* property)
+{
+    Property** place = &chains[property->id & CHAINMASK];
+    while (*place != property)
+        place = &(*place)->next;
+    *place = property->next;
+    if (index)
+        rebuildIndex();
+}
+
+void Object::addProperty(Property& property, bool revive)
+{
+    property.sequence = sequence++;
+    if (special & WATCHED && !(property.flags & PROP_METHOD) && more->watches.hasKey(property.id))
+        property.flags |= PROP_WATCHED;
+    if (revive) {
+        property.flags &= ~PROP_DELETED;
+    } else {
+        Property*& first = chains[property.id & CHAINMASK];
+        property.next = first;
+        first = &property;
+        if (index) {
+            if ((index->used + 1) * 2 > index->mask)
+                rebuildIndex();
+            else
+                addToIndex(&property);
+        } else if (sequence > INDEXEDFROM) {
+            rebuildIndex();
+        }
+    }
+    unsigned at;
+    if (isIndex(property.id, at)) {
+        hasLoose = true;
+        if (at >= length && at != ~0u)
+            length = at + 1;
+    } else if (isOverloadable(property.id)) {
+        ++operators;
+    }
+    changed();
+}
+
+ValueProperty* Object::append(int id, Value value, int flags)
+{
+    ValueProperty* property;
+    try {
+        property = new ValueProperty(*this, id, flags);
+    } catch (...) {
+        drop(value);
+        throw;
+    }
+    property->value = value;
+    addProperty(*property, false);
+    return property;
+}
+
+void Object::setFlags(Property& property, int flags)
+{
+    property.flags = flags;
+    changed();
+}
+
+Property* Object::createProperty(Dispatcher& dispatcher, const PropInfo& info, int id)
+{
+    auto* const property = new DispatcherProperty(*this, dispatcher, info, id);
+    addProperty(*property, false);
+    return property;
+}
+
+Property* Object::createProperty(int id, const WQVariant& value, int flags)
+{
+    return append(id, fromVariant(value), flags);
+}
+
+Property* Object::createProperty(int id, int flags) { return append(id, Value(), flags); }
+
+Property* Object::createRefProperty(int id, int slot, int flags)
+{
+    auto* const property = new RefProperty(*this, slot, id, flags);
+    addProperty(*property, false);
+    return property;
+}
+
+// --- The block of elements
+
+void Object::growElements(unsigned count)
+{
+    const unsigned capacity = std::max(count, elements ? elements->capacity * 2 : 4u);
+    const size_t bytes = sizeof(Elements) + (capacity - 1) * sizeof(Value);
+    if (elements && elements->order)
+        elements->order = static_cast<int*>(Heap::reAlloc(elements->order, capacity * sizeof(int)));
+    auto* const grown = static_cast<Elements*>(Heap::reAlloc(elements, bytes));
+    if (!elements) {
+        grown->count = 0;
+        grown->first = sequence;
+        grown->order = nullptr;
+    }
+    grown->capacity = capacity;
+    elements = grown;
+}
+
+bool Object::appendElement(unsigned at, Value value)
+{
+    const unsigned count = elementCount();
+    // Far beyond the others it would leave too large a gap.
+    if (at > count + count / 2 + 16 || (hasLoose && own(integerSymbol(static_cast<int>(at)))))
+        return false;
+    if (!elements || at >= elements->capacity)
+        growElements(at + 1);
+    if (!elements->order && elements->first + static_cast<int>(at) != sequence) {
+        elements->order = static_cast<int*>(Heap::operator new(elements->capacity * sizeof(int)));
+        for (unsigned i = 0; i < elements->count; ++i)
+            elements->order[i] = elements->first + static_cast<int>(i);
+    }
+    while (elements->count <= at)
+        elements->values[elements->count++] = Value::hole();
+    if (elements->order)
+        elements->order[at] = sequence;
+    ++sequence;
+    elements->values[at] = value;
+    if (at >= length)
+        length = at + 1;
+    changed();
+    return true;
+}
+
+void Object::removeElement(unsigned at)
+{
+    const Value old = std::exchange(elements->values[at], Value::hole());
+    // What comes in its place then is as if it had always been there.
+    if (at + 1 == elements->count) {
+        --elements->count;
+        if (sequenceOf(at) == sequence - 1)
+            --sequence;
+    }
+    changed();
+    drop(old);
+}
+
+Property* Object::loosen(unsigned at)
+{
+    auto* const property = new ValueProperty(*this, integerSymbol(static_cast<int>(at)), 0);
+    const int itsSequence = sequenceOf(at);
+    property->value = std::exchange(elements->values[at], Value::hole());
+    const int nextSequence = sequence;
+    addProperty(*property, false);
+    property->sequence = itsSequence;
+    sequence = nextSequence;
+    return property;
+}
+
+void Object::freeElements()
+{
+    Elements* const old = std::exchange(elements, nullptr);
+    if (!old)
+        return;
+    for (unsigned i = 0; i < old->count; ++i)
+        drop(old->values[i]);
+    Heap::operator delete(old->order);
+    Heap::operator delete(old);
+}
+
+Value* Object::dense(unsigned count) const
+{
+    static Value none;
+    if (special || hasLoose || elementCount() < count)
+        return nullptr;
+    for (unsigned i = 0; i < count; ++i) {
+        if (elements->values[i].tag == Value::HOLE)
+            return nullptr;
+    }
+    return elements ? elements->values : &none;
+}
+
+} // namespace QxScript
