@@ -1,5 +1,6 @@
 // Making script objects, finding those that values name, and collecting the others.
 #include <algorithm>
+#include <tuple>
 
 #include "Base/QxError.h"
 #include "Files/QxFileSpec.h"
@@ -112,6 +113,46 @@ void RealEngine::makeArray(const Array& elements, Variant& result)
         made->writeElement(i, fromVariant(element));
     }
     asScript(result).setObject(made.get());
+}
+
+Value RealEngine::makeRegExp(const RegExp& pattern)
+{
+    ObjectRef made = ObjectRef::own(quickMakeObject(CLASS_REGEXP));
+    setRegExp(*made, pattern);
+    return Value::object(made.give());
+}
+
+void RealEngine::setRegExp(Object& object, const RegExp& pattern)
+{
+    static const int global = DataPool::get().add("global");
+    static const int ignoreCase = DataPool::get().add("ignoreCase");
+    static const int multiline = DataPool::get().add("multiline");
+    static const int source = DataPool::get().add("source");
+    static const int lastIndex = DataPool::get().add("lastIndex");
+    constexpr int FIXED = PROP_READONLY | PROP_DONTENUM | PROP_DONTDELETE;
+    object.getValue().setRegExp(pattern);
+    const int bits = pattern.getFlags();
+    const std::tuple<int, Value, int> properties[] = {
+        {global, Value((bits & RegExp::GLOBAL) != 0), FIXED},
+        {ignoreCase, Value((bits & RegExp::IGNORE_CASE) != 0), FIXED},
+        {multiline, Value((bits & RegExp::MULTILINE) != 0), FIXED},
+        {source, Value(pattern.getPattern()), FIXED},
+        {lastIndex, Value(0), PROP_DONTENUM | PROP_DONTDELETE},
+    };
+    for (const auto& [id, value, propertyFlags] : properties) {
+        if (Property* const property = object.own(id))
+            assign(property->value, value);
+        else
+            object.append(id, value, propertyFlags);
+    }
+}
+
+const RegExp* RealEngine::getRegExp(const Variant& value)
+{
+    if (value.tag() == TYPE_REGEXP)
+        return value.getRegExp();
+    Object* const object = asScript(value).getObject();
+    return object && object->getClass() == CLASS_REGEXP ? object->getValue().getRegExp() : nullptr;
 }
 
 Object* RealEngine::makeThis(Value self)

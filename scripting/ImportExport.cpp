@@ -1,6 +1,7 @@
 // Import and export declarations, by which the engines of a thread share global names.
 #include <algorithm>
 
+#include "scripting/classes/Imports.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Statements.h"
@@ -67,8 +68,12 @@ void jsOpImportExport::run(RealEngine& engine) const
             global.write(import.engineName, Value::share(object.get()),
                          PROP_DONTENUM | PROP_DONTDELETE);
         }
-        for (const int id : import.ids)
-            engine.addImport(*object, import.engineName, id);
+        for (const int id : import.ids) {
+            if (id == EVERYTHING)
+                jsImportsClass::addImportAll(*object, import.engineName);
+            else
+                jsImportsClass::addImportSymbol(*object, import.engineName, id);
+        }
     }
 }
 

@@ -4,7 +4,9 @@
 #include <initializer_list>
 
 #include "Base/QxContext.h"
-#include "RegExp/QxRegExp.h"
+#include "scripting/classes/Function.h"
+#include "scripting/classes/Imports.h"
+#include "scripting/classes/Object.h"
 #include "scripting/CodeGen.h"
 #include "scripting/CompiledScript.h"
 #include "scripting/EngineGuard.h"
@@ -29,7 +31,11 @@ struct BuiltinClass {
 
 template<class Class> Dispatcher* make() { return new Class; }
 
-constexpr std::initializer_list<BuiltinClass> CLASSES = {};
+constexpr std::initializer_list<BuiltinClass> CLASSES = {
+    {make<jsObjectClass>, false},
+    {make<jsFunctionClass>, false},
+    {make<jsImportsClass>, false},
+};
 
 std::array<Dispatcher*, CLASSES.size()> gClasses;
 

@@ -15,9 +15,6 @@ public:
     void createScriptlet(WQVariant& result, Script& script, bool global) override;
     Script* compileScript(const QxCore::String& text, const QxCore::String* fileName, int firstLine,
                           const QxCore::String* parameters) override;
-    const QxCore::RegExp* getRegExp(const QxCore::Variant& value) override;
-    void addImport(Object& imports, int engineName, int id) override;
-    Value makeRegExp(const QxCore::RegExp& pattern) override;
 
 private:
     Script* build(const QxCore::String& text, const QxCore::String& fileName, int firstLine,

@@ -393,7 +393,8 @@ void Object::growElements(unsigned count)
     const size_t bytes = sizeof(Elements) + (capacity - 1) * sizeof(Value);
     if (elements && elements->order)
         elements->order = static_cast<int*>(Heap::reAlloc(elements->order, capacity * sizeof(int)));
-    auto* const grown = static_cast<Elements*>(Heap::reAlloc(elements, bytes));
+    auto* const grown = static_cast<Elements*>(elements ? Heap::reAlloc(elements, bytes)
+                                                        : Heap::operator new(bytes));
     if (!elements) {
         grown->count = 0;
         grown->first = sequence;

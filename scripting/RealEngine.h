@@ -169,10 +169,6 @@ public:
     // after an error.
     virtual Script* compileScript(const QxCore::String& text, const QxCore::String* fileName,
                                   int firstLine, const QxCore::String* parameters) = 0;
-    virtual const QxCore::RegExp* getRegExp(const QxCore::Variant& value) = 0;
-    // Gives an Imports object one more name of another engine, or with OP_MUL ("*") all.
-    virtual void addImport(Object& imports, int engineName, int id) = 0;
-    virtual Value makeRegExp(const QxCore::RegExp& pattern) = 0; // a new object, the caller's
 
     // --- Making and finding objects
     Dispatcher* getDispatcher(int classID) const;
@@ -187,6 +183,10 @@ public:
         result = ObjectRef::own(quickMakeObject(classID));
     }
     Value makeArray(Value* elements, int count);           // takes over the values
+    Value makeRegExp(const QxCore::RegExp& pattern);
+    // The pattern of a RegExp object, with the properties that tell of it.
+    void setRegExp(Object& object, const QxCore::RegExp& pattern);
+    static const QxCore::RegExp* getRegExp(const QxCore::Variant& value); // or null
     void makeErrorObject(WQVariant& result);               // for the pending error
     Object* searchForObject(const QxCore::Variant& value); // never makes one
     // Turns what the core library knows (live objects, arrays, files ...) into a script object.
@@ -258,6 +258,7 @@ protected:
     void levelsChanged() override { updateWatching(); }
     int getRunningLine() const override;
     const Script* getRunningScript() const override;
+    template<typename Body> bool guarded(Body body); // false when an error is pending afterwards
 
 private:
     friend class NativeCall;
@@ -287,7 +288,6 @@ private:
     void perform(int operation, Object& target, Object& self, const QxCore::Array& args,
                  WQVariant& result, int flags);
     void resolve(const QxCore::Array& args);         // makes script objects of its elements
-    template<typename Body> bool guarded(Body body); // false when an error is pending afterwards
 
     // --- Objects
     Object* objects = nullptr; // a ring; the newest

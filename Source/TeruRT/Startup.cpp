@@ -2,13 +2,18 @@
 // and stops them in reverse when it is unloaded. No other file relies on the order of static
 // objects.
 #include "corelib/Base/QxInitTerm.h"
+#include "scripting/Engine.h"
 
 namespace
 {
 
 struct Startup {
-    Startup() { QxCore::InitTerm::init(); }
-    ~Startup() { QxCore::InitTerm::exit(); }
+    Startup() { QxScript::InitTerm::init(); } // which begins with the core library
+    ~Startup()
+    {
+        QxScript::InitTerm::exit();
+        QxCore::InitTerm::exit();
+    }
 };
 
 // Made before every other static object of the library and ended after them, so that they may use

@@ -1,0 +1,162 @@
+#include "scripting/classes/Function.h"
+
+#include "scripting/DataPool.h"
+#include "scripting/Runner.h"
+#include "scripting/ScopeInfo.h"
+#include "scripting/ScriptFunction.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+constexpr unsigned MOSTARGUMENTS = 1000000;
+
+// --- Construction
+
+void Function_ctor(Arguments& a)
+{
+    String parameters;
+    const unsigned count = a.count();
+    for (unsigned i = 0; i + 1 < count; ++i) {
+        if (i)
+            parameters += ',';
+        parameters += a.arg(i).toString();
+    }
+    const String body = count ? a.arg(count - 1).toString() : String();
+    RealEngine& engine = a.realEngine();
+    const auto script =
+        InterfacePtr<Script>::own(engine.compileScript(body, nullptr, 0, &parameters));
+    if (script)
+        engine.createScriptlet(a.answer(), *script, false);
+}
+
+// --- Calls
+
+// The this-object that a caller asks for. A hole after an error.
+Value getThis(Arguments& a)
+{
+    const Owned value(fromVariant(a.arg(0)));
+    if (value->tag != Value::BOXED)
+        return Value::object(a.realEngine().makeThis(value));
+    a.engine->setError(ERR_NOTOBJECT, a.arg(0).toString(), -1, false);
+    return Value::hole();
+}
+
+void callWith(Arguments& a, Value self, const Array& args)
+{
+    if (self.tag == Value::OBJECT)
+        a.object()->propCall(*self.asObject(), args, a.answer());
+}
+
+void call(Arguments& a)
+{
+    const Owned object(getThis(a));
+    Array args;
+    for (unsigned i = 1; i < a.count(); ++i)
+        args[i - 1] = a.arg(i);
+    callWith(a, object, args);
+}
+
+void apply(Arguments& a)
+{
+    const Owned object(getThis(a));
+    Array args;
+    if (Object* const list = asScript(a.arg(1)).getObject()) {
+        Value found;
+        const bool hasLength = list->read(SYM_LENGTH, found);
+        const Owned length(found);
+        const double count = numberOf(length);
+        if (!hasLength) {
+            a.engine->setError(ERR_BADARGUMENT, a.arg(1).toString(), -1, false);
+        } else if (count > MOSTARGUMENTS) {
+            a.engine->setError(ERR_OUTOFRANGE, Variant(count).toString(), -1, false);
+            return;
+        }
+        for (unsigned i = 0; hasLength && i < count; ++i) {
+            Value element;
+            list->readElement(i, element);
+            const Owned held(element);
+            toVariant(element, args[i]);
+        }
+    }
+    callWith(a, object, args);
+}
+
+// --- Texts
+
+String sourceOf(Function& function)
+{
+    if (const ScopeInfo* const info = function.getScopeInfo())
+        return info->getText();
+    return String().print("function %ls() {\n    [native code]\n}\n", function.getName().units());
+}
+
+void toString(Arguments& a)
+{
+    constexpr char NAMELESS[] = "function(";
+    constexpr int LENGTH = sizeof(NAMELESS) - 1;
+    String text = sourceOf(*a.object()->asFunction());
+    if (text.ncmp(NAMELESS, LENGTH) == 0)
+        text.insert(" ", LENGTH - 1);
+    text.insert("\n", 0);
+    if (text[text.length() - 1] != '\n')
+        text += '\n';
+    a.result->setString(text);
+}
+
+void toSource(Arguments& a)
+{
+    String text = sourceOf(*a.object()->asFunction());
+    while (text.replaceAll("    ", " ", 0)) {
+    }
+    text.replaceAll('\n', ' ', 0);
+    text.insert("(", 0);
+    text += ')';
+    a.result->setString(text);
+}
+
+// --- Properties
+
+void arguments(Arguments& a)
+{
+    RuntimeEnv* const frame = a.realEngine().running;
+    a.result->setNull();
+    if (!frame || frame->isTopLevel() || &frame->function != a.object())
+        return;
+    const Owned value(frame->getWorkspace().get(SYM_ARGUMENTS));
+    toVariant(value, *a.result);
+}
+
+void length(Arguments& a) { a.result->setInteger(a.object()->getLength()); }
+
+void name(Arguments& a)
+{
+    const int id = a.object()->nameID;
+    a.result->setString(DataPool::get().getSymbol(id ? id : int(SYM_ANONYMOUS)));
+}
+
+void nop(Arguments& a) { a.result->doErase(); }
+
+const PropEntry rows[] = {
+    {"", 0, 0x1020, nop, ""},
+    {"Function", 1, 0x1020, Function_ctor, "Function,args:string,body:string"},
+    {"apply", 2, 0x420, apply, "unknown,self:object,args:Array"},
+    {"call", 1, 0x420, call, "unknown,self:object,args:any"},
+    {"toSource", 0, 0x420, toSource, "string"},
+    {"toString", 0, 0x420, toString, "string"},
+    {"arguments", 0, 0xE, arguments, "Object"},
+    {"length", 0, 0xF, length, "number"},
+    {"arity", 0, 0xF, length, "number"},
+    {"name", 0, 0xF, name, "string"},
+    {},
+};
+
+} // namespace
+
+jsFunctionClass::jsFunctionClass() { registerProperties(0, rows, "Function"); }
+
+} // namespace QxScript

@@ -1,0 +1,255 @@
+#include "scripting/classes/Object.h"
+
+#include "Live/QxLiveObject.h"
+#include "scripting/DataPool.h"
+#include "scripting/RealEngine.h"
+#include "scripting/WQContext.h"
+#include "Text/QxLocalizer.h"
+#include "Text/QxUnicode.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+constexpr int DEEPEST = 50; // levels of a source text
+
+Object& self(Arguments& a) { return *a.object(); }
+
+// --- Properties
+
+void __proto__(Arguments& a)
+{
+    Object& object = self(a);
+    if (a.code != CODE_PUT) {
+        if (object.getProtoProp())
+            a.answer().setObject(object.getProtoProp());
+        return;
+    }
+    Object* const above = a.answer().getObject();
+    if (above && object.isPrototypeOf(*above))
+        a.engine->setError(ERR_BADARGUMENT, a.result->toString(), -1, false);
+    else
+        object.setProtoProp(above);
+}
+
+void __count__(Arguments& a)
+{
+    SimpleArray ids;
+    self(a).getProperties(ids, ENUM_FORIN);
+    a.result->setInteger(ids.size());
+}
+
+void __class__(Arguments& a) { a.result->setString(self(a).getClassName()); }
+
+// --- Construction
+
+void Object_ctor(Arguments& a)
+{
+    const Variant& what = a.arg(0);
+    switch (what.tag()) {
+    case TYPE_UNDEFINED:
+    case TYPE_NULL:
+        if (a.code != CODE_CTOR)
+            a.realEngine().makeObject(a.answer(), CLASS_OBJECT, nullptr, nullptr);
+        break;
+    case TYPE_BOOL:
+    case TYPE_NUMBER:
+    case TYPE_STRING: {
+        const Owned value(fromVariant(what));
+        const ObjectRef made = ObjectRef::own(a.realEngine().makeThis(value));
+        a.answer().setObject(made.get());
+        break;
+    }
+    case TYPE_OBJECT:
+        *a.result = what;
+        break;
+    default:
+        break;
+    }
+}
+
+// --- Texts
+
+// An object may carry its name in several languages.
+bool translate(Object& object, String& text)
+{
+    const RealEngine& engine = *object.getEngine();
+    if (!(engine.flags & ENGINE_LOCALIZE) && !WQContext::get().localizeDepth)
+        return false;
+    const String locale = engine.locale.isEmpty() ? Localizer::getLocale() : engine.locale;
+    const int cut = locale.find('_');
+    const String language = cut < 0 ? locale : locale.substr(0, cut);
+    for (const String& name : {locale + "_Unix", locale, language + "_Unix", language,
+                               String("en")}) {
+        const int id = DataPool::get().add(name);
+        if (!object.hasOwn(id))
+            continue;
+        const Owned value(object.get(id));
+        const Owned itsText(textOf(value));
+        text = itsText->asText();
+        return true;
+    }
+    return false;
+}
+
+void toString(Arguments& a)
+{
+    Object& object = self(a);
+    String text;
+    if (LiveObject* const live = object.getLiveObject())
+        live->toString(text);
+    else if (!translate(object, text))
+        text.print("[object %ls]", object.getClassName().units());
+    a.result->setString(text);
+}
+
+void toLocaleString(Arguments& a)
+{
+    String text("$$$/KQ/Varnel/Other/Object=[object %1]");
+    Localizer::getZString(text);
+    text.replaceAll("%1", self(a).getClassName(), 0);
+    a.result->setString(text);
+}
+
+void valueOf(Arguments& a)
+{
+    if (const LiveObject* const live = self(a).getLiveObject())
+        live->valueOf(*a.result);
+    if (a.result->tag() == TYPE_UNDEFINED)
+        *a.result = *a.self;
+}
+
+bool isName(const String& text)
+{
+    if (text.isEmpty() || !UnicodeUtils::isSymbolStart(text[0]))
+        return false;
+    for (int i = 1; i < text.length(); ++i) {
+        if (!UnicodeUtils::isSymbolChar(text[i]))
+            return false;
+    }
+    return true;
+}
+
+void objectToSource(Object& object, String& out, int depth);
+
+String sourceOf(Object& owner, Value value, int depth)
+{
+    String text;
+    if (Object* const object = value.getObject()) {
+        if (object == &owner)
+            return "this";
+        if (object->getClass() == CLASS_OBJECT) {
+            objectToSource(*object, text, depth + 1);
+            return text;
+        }
+        const Owned method(object->get(DataPool::get().add("toSource")));
+        if (method->tag != Value::OBJECT)
+            return "undefined";
+        const Owned source(method->asObject()->call(value, nullptr, 0));
+        const Owned itsText(textOf(source));
+        return itsText->asText();
+    }
+    const Owned itsText(textOf(value));
+    text = itsText->asText();
+    if (value.tag == Value::TEXT) {
+        text.replaceAll("\\", "\\\\", 0);
+        text.replaceAll("\"", "\\\"", 0);
+        text.insert("\"", 0);
+        text += '"';
+    }
+    return text;
+}
+
+void objectToSource(Object& object, String& out, int depth)
+{
+    if (depth == DEEPEST) {
+        out += "** too many objects ***";
+        return;
+    }
+    const ObjectRef held(&object);
+    SimpleArray ids;
+    object.getProperties(ids, ENUM_FORIN);
+    out += '{';
+    for (int i = 0; i < ids.size(); ++i) {
+        const int id = static_cast<int>(ids[i]);
+        const Owned value(object.get(id));
+        if (i)
+            out += ", ";
+        const String name = DataPool::get().getSymbol(id);
+        const bool isPlain = !name.isEmpty() && (DataPool::get().isNumber(id) || isName(name));
+        out += isPlain ? name : name.escape(true);
+        out += ':';
+        out += sourceOf(object, value, depth);
+    }
+    out += '}';
+}
+
+void toSource(Arguments& a)
+{
+    String text("(");
+    objectToSource(self(a), text, 0);
+    text += ')';
+    a.result->setString(text);
+}
+
+// --- Questions
+
+void hasOwnProperty(Arguments& a)
+{
+    a.result->setBool(self(a).hasOwn(DataPool::get().add(a.arg(0).toString())));
+}
+
+void propertyIsEnumerable(Arguments& a)
+{
+    const int id = DataPool::get().add(a.arg(0).toString());
+    const Property* const property =
+        self(a).hasOwn(id) ? self(a).propHasProperty(id, true) : nullptr;
+    a.result->setBool(property && !(property->flags & PROP_DONTENUM));
+}
+
+void isPrototypeOf(Arguments& a)
+{
+    const Object* const object = asScript(a.arg(0)).getObject();
+    a.result->setBool(object && self(a).isPrototypeOf(*object));
+}
+
+// --- Watch handlers
+
+void watch(Arguments& a)
+{
+    WQVariant handler(a.arg(1));
+    a.realEngine().deRefObject(handler, true);
+    if (handler.getObject())
+        self(a).addWatch(DataPool::get().add(a.arg(0)), *handler.getObject());
+    else
+        a.engine->setError(ERR_BADARGUMENT, handler.toString(), -1, false);
+}
+
+void unwatch(Arguments& a) { self(a).removeWatch(DataPool::get().add(a.arg(0))); }
+
+const PropEntry rows[] = {
+    {"__proto__", 0, 0xE, __proto__, "object"},
+    {"__count__", 0, 0xF, __count__, "number"},
+    {"__class__", 0, 0xF, __class__, "string"},
+    {"Object", 1, 0x1020, Object_ctor, "Object,what:any"},
+    {"toString", 0, 0x20, toString, "string"},
+    {"toLocaleString", 1, 0x20, toLocaleString, "string"},
+    {"hasOwnProperty", 1, 0x20, hasOwnProperty, "boolean,name:string"},
+    {"propertyIsEnumerable", 1, 0x20, propertyIsEnumerable, "boolean,name:string"},
+    {"isPrototypeOf", 1, 0x20, isPrototypeOf, "boolean,what:object"},
+    {"valueOf", 0, 0x20, valueOf, "object"},
+    {"toSource", 0, 0x20, toSource, "string"},
+    {"unwatch", 0, 0x20, unwatch, ""},
+    {"watch", 0, 0x20, watch, ""},
+    {},
+};
+
+} // namespace
+
+jsObjectClass::jsObjectClass() { registerProperties(0, rows, "Object"); }
+
+} // namespace QxScript
