@@ -87,8 +87,10 @@ void jsRunner::end()
 
 Value jsRunner::run()
 {
-    if (isStackUsed())
+    if (isStackUsed()) {
+        line = previous ? previous->getLine() : -1; // the call is what went too deep
         return fail(ERR_STACKOVERRUN);
+    }
     const int completion = function.operation.complete(*this);
     if (completion == RETURNED || (completion == NORMAL && topLevel))
         return std::exchange(result, Value());

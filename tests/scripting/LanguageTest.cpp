@@ -1,0 +1,200 @@
+#include "Scripts.h"
+
+namespace
+{
+
+class Language : public Scripts
+{
+protected:
+    void expect(std::initializer_list<Case> rows)
+    {
+        for (const Case& row : rows)
+            EXPECT_EQ(run(row.script), row.outcome) << row.script;
+    }
+};
+
+} // namespace
+
+TEST_F(Language, ComputesWithNumbersTextsAndObjects)
+{
+    expect({
+        {"1 + '2'", "12"},
+        {"var three = '3', four = '4'; three * four", "12"},
+        {"7 % 0", "NaN"},
+        {"7 % (1 / 0)", "7"},
+        {"var m = -7; m % 2", "-1"},
+        {"var one = 1; one << 33", "2"},
+        {"m = -1; m >>> 0", "4294967295"},
+        {"var big = 2147483647; big + 1", "2147483648"},
+        {"var zero = 0, minus = -1; 1 / (zero * minus)", "-Infinity"},
+        {"var nan = zero / zero; [nan < 1, nan >= 1, nan == nan].length", "3"},
+        {"nan < 1 || nan >= 1 || nan == nan", "false"},
+        {"var nothing; nothing < 1", "false"},
+        {"null == nothing", "true"},
+        {"null === nothing", "false"},
+        {"'1' == one && '1' !== one", "true"},
+        {"var o = {valueOf: function () { return 5; }}; o == 5 && o + 1", "6"},
+        {"'' + {toString: function () { return 'text'; }}", "text"},
+        {"typeof undeclared + typeof null + typeof run + typeof 'a'",
+         "undefinedobjectundefinedstring"},
+        {"'a' in {a: 1}", "true"},
+        {"1 in 5", "21 5 is not an object"},
+    });
+}
+
+TEST_F(Language, LeavesBlocksLoopsAndSwitchesWhereAJumpSays)
+{
+    expect({
+        {"for (var i = 0, n = 0; i < 3; i++) { do { if (i == 1) break; n++; } while (0); n += 10; "
+         "} n",
+         "32"},
+        {"outer: for (i = 0; i < 5; i++) for (;;) { if (i == 3) break outer; continue outer; } i",
+         "3"},
+        {"n = 0; for (i = 0; i < 4; i++) { switch (i) { case 1: continue; default: n++; } n += 10; "
+         "} n",
+         "33"},
+        {"n = 0; block: { n = 1; break block; n = 2; } n", "1"},
+        {"n = ''; switch (9) { case 1: n += 1; default: n += 'd'; case 2: n += 2; } n", "d2"},
+        {"n = 0; switch ('1') { case 1: n = 1; } n", "0"},
+        {"n = 0; for (i = 0; i < 3; i++) { i = i + 1; n++; } n", "2"},
+        {"n = 0; for (i = 0; i < 3; i++) { i = '2'; n++; } n", "1"},
+        {"n = 0; do { n++; } while (false); n", "1"},
+    });
+}
+
+// While a finally block runs, the jump that led there must not stop anybody else's loop.
+TEST_F(Language, KeepsJumpsApartFromCallsInFinally)
+{
+    EXPECT_EQ(run("function count(deep) {"
+                  "  var n = 0;"
+                  "  for (var i = 0; i < 3; i++) {"
+                  "    try { if (i == 1) break; } finally { n += deep ? count(false) : 1; }"
+                  "  }"
+                  "  return n;"
+                  "}"
+                  "count(true)"),
+              "4");
+}
+
+TEST_F(Language, HandsThrownValuesToTheClauseThatWantsThem)
+{
+    expect({
+        {"var x; try { throw 5 } catch (e) { x = e + 1 } x", "6"},
+        {"try { throw 2 } catch (e if e == 1) { x = 'one' } catch (e if e == 2) { x = 'two' } x",
+         "two"},
+        {"x = ''; try { try { throw 3 } catch (e if e == 1) {} finally { x += 'f' } } catch (e) { "
+         "x += e } x",
+         "f3"},
+        {"function f() { try { return 1 } finally { x = 'g' } } f() + x", "1g"},
+        {"function g() { try { return 1 } finally { return 2 } } g()", "2"},
+        {"throw 'away'", "54 Uncaught JavaScript exception: away"},
+        {"var r = 0; try { undeclaredName } catch (e) { r = 1 } r", "1"},
+    });
+}
+
+TEST_F(Language, FindsNamesInTheInnermostScopeThatHasThem)
+{
+    expect({
+        {"function outer() { var v = 1; function inner() { return v } v = 2; return inner() } "
+         "outer()",
+         "2"},
+        {"function counter() { var n = 0; return function () { return ++n } }"
+         " var a = counter(), b = counter(); a(); a(); b(); a() * 10 + b()",
+         "32"},
+        {"function self() { return typeof self + typeof callee + arguments.length } self(1, 2)",
+         "functionfunction2"},
+        {"function alias(a, b) { a = 7; arguments[1] = 8; return arguments[0] * 10 + b } alias(1, "
+         "2)",
+         "78"},
+        {"var p = {q: 9}; with (p) q = 10; p.q", "10"},
+        {"function named() { return this == $.global } named()", "true"},
+        {"var m = {f: function () { return this.v }, v: 3}; m.f()", "3"},
+        {"function keeps() { const c = 1; c = 2; return c } keeps()", "1"},
+        {"function twice() { const c = 1; const d = 2; return c + d } twice()", "3"},
+    });
+}
+
+TEST_F(Language, InheritsThroughPrototypes)
+{
+    expect({
+        {"function V(x) { this.x = x } V.prototype.twice = function () { return this.x * 2 };"
+         " new V(4).twice()",
+         "8"},
+        {"var v = new V(1); v instanceof V && v.constructor == V", "true"},
+        {"V.prototype.x = 9; delete v.x; v.x", "9"},
+        {"delete v.twice; new V(3).twice()", "6"},
+        {"v.twice = 5; v.twice + new V(1).twice()", "7"},
+        {"var base = {a: 1}, above = {b: 2}; base.__proto__ = above; var all = '';"
+         " for (var k in base) all += k; all",
+         "ab"},
+        {"above.__proto__ = base", "19 Bad argument [object Object]"},
+    });
+}
+
+TEST_F(Language, ListsNamesInTheOrderOfTheirAge)
+{
+    expect({
+        {"var o = {b: 1, a: 2}; o[1] = 3; o.c = 4; delete o.a; o.a = 5; var s = ''; for (var k in "
+         "o) s += k; s",
+         "b1ca"},
+        {"var l = []; l[2] = 'c'; l[0] = 'a'; l.x = 1; l[1] = 'b'; s = ''; for (k in l) s += k; s",
+         "20x1"},
+        {"l = [1, 2, 3]; for (k in l) if (k == 0) { l[5] = 1; delete l[1] } l.length", "6"},
+    });
+}
+
+TEST_F(Language, ReportsWhatIsWrongWithTheTextOfTheExpression)
+{
+    expect({
+        {"undeclared.member", "2 undeclared is undefined"},
+        {"var o = {}; o.missing()", "24 o.missing is not a function"},
+        {"undeclaredFunction(1)", "24 undeclaredFunction is not a function"},
+        {"new undeclaredClass", "22 undeclaredClass does not have a constructor"},
+        {"null.member", "21 null is not an object"},
+        {"undeclaredCounter++", "2 undeclaredCounter is undefined"},
+        {"o.count++", "NaN"},
+    });
+}
+
+TEST_F(Language, StopsAtTheSideThatFailed)
+{
+    EXPECT_EQ(
+        run("var started = false; function fails() { throw 1 } function starts() { started = true }"
+            "try { fails() + starts() } catch (e) {} started"),
+        "false");
+}
+
+TEST_F(Language, EndsRecursionWithAnErrorThatCanBeCaught)
+{
+    EXPECT_EQ(run("function deep() { return deep() } deep()"), "27 Stack overrun");
+    EXPECT_EQ(run("var caught = false; try { deep() } catch (e) { caught = true } caught"), "true");
+    EXPECT_EQ(run("var a = {}, b = {}; a.toString = function () { return '' + b };"
+                  "b.toString = function () { return '' + a }; '' + a"),
+              "27 Stack overrun");
+}
+
+TEST_F(Language, EndsLongChainsOfObjectsWithoutRecursion)
+{
+    EXPECT_EQ(run("var h = null, i; for (i = 0; i < 300000; i++) h = {n: h}; h = null; i"),
+              "300000");
+}
+
+TEST_F(Language, CollectsWhatOnlyRefersToItself)
+{
+    EXPECT_EQ(
+        run("function outer() { function inner() {} var a = {}, b = {a: a}; a.b = b; return 1 }"
+            "for (var i = 0; i < 5000; i++) outer(); $.gc(); $.objects < 100"),
+        "true");
+}
+
+TEST_F(Language, ChangesValuesWhileTheyAreBeingUsed)
+{
+    expect({
+        {"var o = {a: 1}; function F() {} F.prototype.a = 5; var f = new F;"
+         " f.a += (f.__proto__ = null, 1); f.a",
+         "6"},
+        {"var s = 'a'; s += (s = 'b', 'c'); s", "ac"},
+        {"var l = [1, 2]; l[0] += (l.length = 0, 5); l[0]", "6"},
+        {"var x = 1; function g() { x = 'changed'; return 2 } x += g(); x", "3"},
+    });
+}

@@ -1,0 +1,42 @@
+// An engine for tests, and scripts whose outcome is one text.
+#pragma once
+
+#include <memory>
+#include <ostream>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "scripting/QxScript.h"
+
+class Scripts : public testing::Test
+{
+protected:
+    // The value of the last expression, or the error as "code message".
+    std::string run(const std::string& text)
+    {
+        QxCore::Variant result;
+        engine->clearError();
+        if (engine->eval(QxCore::String(text.c_str(), nullptr), &result, 0, 0, nullptr, nullptr, 0))
+            return narrow(result.toString());
+        return outcome();
+    }
+
+    std::string outcome() const
+    {
+        const QxScript::RuntimeError& error = engine->getErrorInfo();
+        return error.code ? std::to_string(error.code) + " " + narrow(error.message) : "";
+    }
+
+    static std::string narrow(const QxCore::String& text) { return text.encode(nullptr); }
+
+    std::unique_ptr<QxScript::Engine> engine{QxScript::Engine::createEngine()};
+};
+
+// A row of a table of scripts.
+struct Case {
+    const char* script;
+    const char* outcome;
+};
+
+inline void PrintTo(const Case& row, std::ostream* out) { *out << row.script; }
