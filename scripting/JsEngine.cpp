@@ -4,8 +4,11 @@
 #include <initializer_list>
 
 #include "Base/QxContext.h"
+#include "scripting/classes/Date.h"
 #include "scripting/classes/Function.h"
 #include "scripting/classes/Imports.h"
+#include "scripting/classes/Math.h"
+#include "scripting/classes/Number.h"
 #include "scripting/classes/Object.h"
 #include "scripting/CodeGen.h"
 #include "scripting/CompiledScript.h"
@@ -34,6 +37,10 @@ template<class Class> Dispatcher* make() { return new Class; }
 constexpr std::initializer_list<BuiltinClass> CLASSES = {
     {make<jsObjectClass>, false},
     {make<jsFunctionClass>, false},
+    {make<jsBooleanClass>, false},
+    {make<jsNumberClass>, false},
+    {make<jsMathClass>, false},
+    {make<jsDateClass>, false},
     {make<jsImportsClass>, false},
 };
 

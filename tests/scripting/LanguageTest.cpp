@@ -5,12 +5,6 @@ namespace
 
 class Language : public Scripts
 {
-protected:
-    void expect(std::initializer_list<Case> rows)
-    {
-        for (const Case& row : rows)
-            EXPECT_EQ(run(row.script), row.outcome) << row.script;
-    }
 };
 
 } // namespace

@@ -9,6 +9,12 @@
 
 #include "scripting/QxScript.h"
 
+// A row of a table of scripts.
+struct Case {
+    const char* script;
+    const char* outcome;
+};
+
 class Scripts : public testing::Test
 {
 protected:
@@ -22,6 +28,12 @@ protected:
         return outcome();
     }
 
+    void expect(std::initializer_list<Case> rows)
+    {
+        for (const Case& row : rows)
+            EXPECT_EQ(run(row.script), row.outcome) << row.script;
+    }
+
     std::string outcome() const
     {
         const QxScript::RuntimeError& error = engine->getErrorInfo();
@@ -31,12 +43,6 @@ protected:
     static std::string narrow(const QxCore::String& text) { return text.encode(nullptr); }
 
     std::unique_ptr<QxScript::Engine> engine{QxScript::Engine::createEngine()};
-};
-
-// A row of a table of scripts.
-struct Case {
-    const char* script;
-    const char* outcome;
 };
 
 inline void PrintTo(const Case& row, std::ostream* out) { *out << row.script; }

@@ -1,0 +1,180 @@
+#include "scripting/classes/Calendar.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "Base/QxTime.h"
+#include "common/Saturate.h"
+#include "scripting/WQContext.h"
+
+namespace QxScript
+{
+
+const char* const MONTHS[12] = {"January",   "February", "March",    "April",
+                                "May",       "June",     "July",     "August",
+                                "September", "October",  "November", "December"};
+const char* const WEEKDAYS[7] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                 "Thursday", "Friday", "Saturday"};
+
+DstRule dstBgn, dstEnd;
+
+namespace
+{
+
+constexpr double NOTIME = std::numeric_limits<double>::quiet_NaN();
+constexpr double LATEST = 8.64e15; // 100,000,000 days
+
+constexpr int firstDayOfMonth[2][13] = {
+    {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365},
+    {0, 31, 60, 91, 121, 152, 182, 213, 244, 274, 305, 335, 366},
+};
+
+bool isLeap(double year)
+{
+    return std::fmod(year, 4) == 0 && (std::fmod(year, 100) != 0 || std::fmod(year, 400) == 0);
+}
+
+double DayFromYear(double year)
+{
+    return 365 * (year - 1970) + std::floor((year - 1969) / 4) - std::floor((year - 1901) / 100) +
+           std::floor((year - 1601) / 400);
+}
+
+// The part of the time that wraps around after count units.
+int part(double time, double unit, int count)
+{
+    const double whole = std::floor(time / unit);
+    const int rest = static_cast<int>(std::fmod(whole, count));
+    return rest < 0 ? rest + count : rest;
+}
+
+// The day of the year, from 1, on which a rule falls.
+int dayOfRule(int year, const DstRule& rule)
+{
+    const int* const months = firstDayOfMonth[isLeap(year)];
+    const int before = months[rule.month];
+    if (rule.weekday < 0)
+        return before + rule.day;
+    const int first = WeekDay(MakeDay(year, rule.month, 1) * MS_DAY);
+    int day = (rule.weekday - first + 7) % 7 + 7 * rule.day - 6;
+    while (day > months[rule.month + 1] - before)
+        day -= 7;
+    return before + day;
+}
+
+// In the United States, from the first Sunday of April (until 1986 the last) to the last one of
+// October.
+constexpr DstRule US_BEGIN{1, 3, 0, 120, true}, US_EARLYBEGIN{5, 3, 0, 120, true};
+constexpr DstRule US_END{5, 9, 0, 120, true};
+constexpr int US_FIRSTYEAR = 1966, US_LASTEARLYYEAR = 1986;
+
+} // namespace
+
+double MakeDay(double year, double month, double date)
+{
+    year += std::floor(month / 12);
+    month -= std::floor(month / 12) * 12;
+    return DayFromYear(year) + firstDayOfMonth[isLeap(year)][static_cast<int>(month)] + date - 1;
+}
+
+int _YearFromDay(double day)
+{
+    double low = std::floor(day / 366) + 1970, high = std::floor(day / 365) + 1970;
+    if (high < low)
+        std::swap(low, high);
+    while (low < high) {
+        const double middle = std::ceil((low + high) / 2);
+        if (DayFromYear(middle) > day)
+            high = middle - 1;
+        else
+            low = middle;
+    }
+    return Saturate<int>(low);
+}
+
+CalendarDate crackDate(double time)
+{
+    const double day = std::floor(time / MS_DAY);
+    const int year = _YearFromDay(day);
+    const int inYear = Saturate<int>(day - DayFromYear(year));
+    const int* const months = firstDayOfMonth[isLeap(year)];
+    const int month =
+        static_cast<int>(std::upper_bound(months + 1, months + 12, inYear) - months) - 1;
+    return {year, month, inYear - months[month] + 1};
+}
+
+int WeekDay(double time) { return part(time + 4 * MS_DAY, MS_DAY, 7); }
+
+int HourFromTime(double time) { return part(time, MS_HOUR, 24); }
+
+int MinFromTime(double time) { return part(time, MS_MINUTE, 60); }
+
+int SecFromTime(double time) { return part(time, MS_SECOND, 60); }
+
+int msFromTime(double time) { return part(time, 1, 1000); }
+
+double TimeClip(double time) { return std::fabs(time) <= LATEST ? std::trunc(time) : NOTIME; }
+
+double getZoneOffset() { return QxCore::Time::getTimeZoneOffset(); }
+
+bool isDst(double time)
+{
+    const double standard = time - getZoneOffset();
+    if (standard < 0)
+        return false;
+    const bool isUS = WQContext::get().usDST;
+    const bool isCustom = !isUS && dstBgn.valid && dstEnd.valid;
+    if (!isUS && !isCustom && standard / 1000 < std::numeric_limits<uint32_t>::max())
+        return QxCore::Time::isDST(standard);
+
+    const CalendarDate date = crackDate(standard);
+    if (!isCustom && date.year < US_FIRSTYEAR)
+        return false;
+    const DstRule& begin = isCustom                       ? dstBgn
+                           : date.year > US_LASTEARLYYEAR ? US_BEGIN
+                                                          : US_EARLYBEGIN;
+    const DstRule& end = isCustom ? dstEnd : US_END;
+    const int today = firstDayOfMonth[isLeap(date.year)][date.month] + date.day;
+    const int first = dayOfRule(date.year, begin), last = dayOfRule(date.year, end);
+    const int minutes = HourFromTime(standard) * 60 + MinFromTime(standard);
+    if (today == first)
+        return minutes >= begin.minutes;
+    if (today == last)
+        return minutes < end.minutes;
+    return first < last ? today > first && today < last
+                        : today < last || today > first; // a summer over the new year
+}
+
+jsDateTime::jsDateTime() : offset(getZoneOffset()) {}
+
+void jsDateTime::set(double newTime, bool isLocal)
+{
+    if (!(std::fabs(newTime) <= LATEST)) {
+        setBad();
+        return;
+    }
+    valid = true;
+    offset = getZoneOffset();
+    time = isLocal ? newTime + offset : newTime;
+    if (isDst(time)) {
+        offset -= MS_HOUR;
+        if (isLocal)
+            time -= MS_HOUR;
+    }
+}
+
+void jsDateTime::setNow()
+{
+    valid = true;
+    time = QxCore::Time::getUTCTime();
+    offset = getZoneOffset() - (QxCore::Time::isDST() ? MS_HOUR : 0);
+}
+
+void jsDateTime::setBad()
+{
+    valid = false;
+    time = offset = NOTIME;
+}
+
+} // namespace QxScript

@@ -1,0 +1,160 @@
+#include "scripting/classes/Number.h"
+
+#include <cmath>
+#include <limits>
+
+#include "common/Saturate.h"
+#include "scripting/Engine.h"
+#include "scripting/Object.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+constexpr int MOSTDIGITS = 100;
+
+enum NumberForm { FORM_FIXED = 1, FORM_EXPONENT = 2 }; // of Variant::getString
+
+// --- Number
+
+void makeNumber(Arguments& a)
+{
+    if (a.code == CODE_CTOR) {
+        a.object()->getValue().setDouble(a.count() ? a.arg(0).doGetDouble() : 0);
+        return;
+    }
+    if (!a.count()) {
+        a.result->setInteger(0);
+        return;
+    }
+    // Whole numbers may have words behind them: "12 apples" is 12.
+    const Variant& value = a.arg(0);
+    const double whole = Variant::scanInteger(value.toString(), 10, 1, nullptr);
+    a.result->setDouble(std::isnan(whole) ? value.doGetDouble() : whole);
+}
+
+void writeNumber(Arguments& a)
+{
+    const int radix = a.arg(0).getInteger();
+    a.result->setString(a.object()->getValue().doToString(radix ? radix : 10));
+}
+
+// Whether the number of digits that a script asks for is in range; else the engine has an error.
+bool checkDigits(Arguments& a, int least)
+{
+    const int digits = a.arg(0).getInteger();
+    if (digits >= least && digits <= MOSTDIGITS)
+        return true;
+    a.engine->setError(ERR_OUTOFRANGE, a.arg(0).toString(), -1, false);
+    return false;
+}
+
+void writeFixed(Arguments& a)
+{
+    const int decimals = a.arg(0).getInteger();
+    if (decimals < 0)
+        a.result->setString("0");
+    else if (checkDigits(a, 0))
+        a.result->setString(a.object()->getValue().getString(FORM_FIXED, decimals));
+}
+
+void writeExponential(Arguments& a)
+{
+    if (checkDigits(a, 0))
+        a.result->setString(a.object()->getValue().getString(FORM_EXPONENT, a.arg(0).getInteger()));
+}
+
+void writePrecise(Arguments& a)
+{
+    if (!checkDigits(a, 1))
+        return;
+    const int digits = a.arg(0).getInteger();
+    const WQVariant& value = a.object()->getValue();
+    const double size = std::fabs(value.doGetDouble());
+    // Digits before the point; below 1 minus the zeros behind it. 0 and what isn't finite have
+    // none.
+    const int whole = size > 0 && std::isfinite(size)
+                          ? Saturate<int>(std::trunc(std::log10(size))) + (size >= 1)
+                          : digits;
+    a.result->setString(whole > digits ? value.getString(FORM_EXPONENT, digits - 1)
+                                       : value.getString(FORM_FIXED, digits - whole));
+}
+
+void copyValue(Arguments& a) { *a.result = a.object()->getValue(); }
+
+void writeNumberSource(Arguments& a)
+{
+    a.result->setString(String("(new Number(") + a.object()->getValue().toString() + "))");
+}
+
+constexpr PropEntry NUMBERROWS[] = {
+    {"Number", 1, 0x1060, makeNumber, "Number,what:any"},
+    {"MIN_VALUE", fourChars("minv"), 0x1F, nullptr, "number"},
+    {"MAX_VALUE", fourChars("maxv"), 0x1F, nullptr, "number"},
+    {"NaN", fourChars("nanv"), 0x1F, nullptr, "number"},
+    {"NEGATIVE_INFINITY", fourChars("ninf"), 0x1F, nullptr, "number"},
+    {"POSITIVE_INFINITY", fourChars("pinf"), 0x1F, nullptr, "number"},
+    {"toSource", 0, 0x420, writeNumberSource, "number"},
+    {"toString", 0, 0x420, writeNumber, "number"},
+    {"toLocaleString", 1, 0x420, writeNumber, "number,decimals:number"},
+    {"toFixed", 1, 0x420, writeFixed, "number,decimals:number"},
+    {"toExponential", 1, 0x420, writeExponential, "number,decimals:number"},
+    {"toPrecision", 1, 0x420, writePrecise, "number,decimals:number"},
+    {"valueOf", 0, 0x420, copyValue, "number"},
+    {},
+};
+
+// --- Boolean
+
+void makeBoolean(Arguments& a)
+{
+    const bool value = a.arg(0).getBool();
+    if (a.code == CODE_CTOR)
+        a.object()->getValue().setBool(value);
+    else
+        a.result->setBool(value);
+}
+
+void writeBoolean(Arguments& a) { a.result->setString(a.object()->getValue().toString()); }
+
+void writeBooleanSource(Arguments& a)
+{
+    a.result->setString(String("(new Boolean(") + a.object()->getValue().toString() + "))");
+}
+
+constexpr PropEntry BOOLEANROWS[] = {
+    {"Boolean", 1, 0x1020, makeBoolean, "Boolean,obj:any"},
+    {"toSource", 0, 0x420, writeBooleanSource, "string"},
+    {"toString", 0, 0x420, writeBoolean, "string"},
+    {"valueOf", 0, 0x420, copyValue, "boolean"},
+    {},
+};
+
+} // namespace
+
+jsNumberClass::jsNumberClass() { registerProperties(0, NUMBERROWS, "Number"); }
+
+void jsNumberClass::get(Arguments& a)
+{
+    using Limits = std::numeric_limits<double>;
+    switch (a.code) {
+    case fourChars("minv"):
+        return a.result->setDouble(Limits::min());
+    case fourChars("maxv"):
+        return a.result->setDouble(Limits::max());
+    case fourChars("nanv"):
+        return a.result->setNaN();
+    case fourChars("ninf"):
+        return a.result->setNegInfinity();
+    case fourChars("pinf"):
+        return a.result->setPosInfinity();
+    }
+}
+
+jsBooleanClass::jsBooleanClass() { registerProperties(0, BOOLEANROWS, "Boolean"); }
+
+} // namespace QxScript
