@@ -40,6 +40,7 @@
 #include "Foundation/E3GCStack.h"
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+#include "Foundation/E3GCWorkers.h"
 #include "Foundation/E3GCXmlNode.h"
 
 #include "Graph/E3GCBone.h"

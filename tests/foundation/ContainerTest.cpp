@@ -141,6 +141,21 @@ TEST(Memory, LeavesTheOldBlockWhenThereIsNoMore)
     }
 }
 
+TEST(Memory, OfLargeArraysStartsAtAHugePage)
+{
+    constexpr size_t HUGEPAGE = 2 << 20;
+    e3_LARGEARRAY<double> array;
+    for (int i = 0; i < 300000; ++i) // through both kinds of memory
+        array.push_back(i);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(array.data()) % HUGEPAGE, 0u);
+    array.resize(500000);
+    EXPECT_EQ(array[299999], 299999);
+    EXPECT_EQ(e3AllocLarge(SIZE_MAX), nullptr);
+
+    const e3_PTR<e3_MEM> arena(e3_MEM::Create());
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(arena->GetMem(3 << 20)) % HUGEPAGE, 0u);
+}
+
 TEST(Arena, AlignsPiecesAndTakesAnySize)
 {
     const e3_PTR<TMemoryManager> arena(new TMemoryManager(false, 64));

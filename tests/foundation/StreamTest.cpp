@@ -180,6 +180,28 @@ TEST(Stream, EndsAtDamagedSizes)
     }
 }
 
+TEST(Stream, LimitsTheMemoryThatItsCountsAskFor)
+{
+    const auto stream = NewMemoryStream();
+    for (int chunk = 0; chunk < 2; ++chunk) {
+        stream->NewChunk(1);
+        stream->CloseChunk();
+    }
+    for (int reading = 0; reading < 2; ++reading) { // each anew
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        EXPECT_FALSE(stream->Grant(0xFFFFFFFF, 0xFFFFFFFF));
+        EXPECT_TRUE(stream->Grant(1 << 18, 4)) << "small files may ask for 1 MB";
+        EXPECT_TRUE(stream->Grant(10 * 256, 1)) << "and for 256 times their size";
+        stream->CloseChunk();
+        stream->OpenChunk(nullptr);
+        EXPECT_TRUE(stream->Grant(2 * 256, 1)) << "whose chunks share it";
+        EXPECT_FALSE(stream->Grant(1, 1));
+        EXPECT_TRUE(stream->Grant(0, 8));
+        stream->CloseChunk();
+    }
+}
+
 TEST(Stream, StopsWhenItsContextIsInterrupted)
 {
     TestContext context; // outlives the stream

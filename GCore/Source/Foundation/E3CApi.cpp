@@ -14,6 +14,7 @@
 #include "Foundation/E3GCPlatform.h"
 #include "Foundation/E3GCPlugin.h"
 #include "Foundation/E3GCStream.h"
+#include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCBone.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCLight.h"
@@ -141,6 +142,7 @@ e3_GAPI::e3_GAPI()
 // made must be gone by then.
 e3_GAPI::~e3_GAPI()
 {
+    e3EndWorkers();
     DoneTriangulate();
     for (int i = 0; i < plugins->count; ++i)
         static_cast<e3_PLUGIN*>(plugins->items[i])->UnLoad();

@@ -6,6 +6,7 @@
 #include <cwchar>
 #include <glib.h>
 #include <new>
+#include <sys/mman.h>
 #include <unordered_map>
 
 #include "Foundation/E3CApi.h"
@@ -66,6 +67,20 @@ uint32_t e3_MEM_Size(void* handle)
     return found == Sizes().end() ? 0 : found->second;
 }
 
+void* e3AllocLarge(size_t bytes)
+{
+    constexpr size_t HUGEPAGE = 2 << 20;
+    if (bytes < HUGEPAGE)
+        return malloc(std::max<size_t>(bytes, 1));
+    if (bytes > PTRDIFF_MAX)
+        return nullptr;
+    bytes = (bytes + HUGEPAGE - 1) / HUGEPAGE * HUGEPAGE;
+    void* const memory = aligned_alloc(HUGEPAGE, bytes);
+    if (memory)
+        madvise(memory, bytes, MADV_HUGEPAGE); // a kernel without them gives small ones
+    return memory;
+}
+
 e3_MEM* e3_MEM::Create() { return new (std::nothrow) TMemoryManager(false, 65000); }
 
 TMemoryManager::TMemoryManager(bool zeroBlocks, uint32_t blockSize)
@@ -84,13 +99,14 @@ void* TMemoryManager::GetMem(uint32_t bytes)
     const bool large = bytes > capacity;
     if (large || bytes > left) {
         const uint32_t size = std::max(bytes, capacity);
-        auto* data = zeroBlocks ? new (std::nothrow) unsigned char[size]()
-                                : new (std::nothrow) unsigned char[size];
+        auto* const data = static_cast<unsigned char*>(e3AllocLarge(size));
         if (!data) {
             e3Error("e3_MEM_Alloc returns 0");
             return nullptr;
         }
-        blocks.push_back({std::unique_ptr<unsigned char[]>(data), size});
+        if (zeroBlocks)
+            memset(data, 0, size);
+        blocks.push_back({{data, free}, size});
         if (large) {
             used += bytes;
             return data;

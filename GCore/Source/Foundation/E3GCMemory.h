@@ -1,10 +1,14 @@
 // The engine's memory: blocks behind handles, whose sizes can be asked for (pictures and streams
-// hand them to each other), and arenas, whose pieces are freed all at once (meshes and scenes).
+// hand them to each other), arenas, whose pieces are freed all at once (meshes and scenes), and
+// arrays of millions of elements.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
 
+#include <cstdlib>
 #include <memory>
+#include <new>
+#include <utility>
 #include <vector>
 
 // A handle is the address of its block. What can't be had is reported and answered with null.
@@ -14,6 +18,35 @@ void* e3_MEM_Lock(void* handle);
 bool e3_MEM_Unlock(void* handle);
 void* e3_MEM_Resize(void* handle, uint32_t bytes); // null leaves the old block as it was
 uint32_t e3_MEM_Size(void* handle);                // 0 for an unknown one
+
+// Memory for the C library's free. New memory is slow to touch, page by page, so from 2 MB on it
+// comes in huge pages. Null when there is none.
+void* e3AllocLarge(size_t bytes);
+
+// A vector over such memory, in which new elements without a value hold anything: whoever fills
+// them, on many cores, touches them first. It throws when memory ends, like any vector.
+template<class T> struct e3_LARGEALLOCATOR {
+    using value_type = T;
+
+    e3_LARGEALLOCATOR() = default;
+    template<class U> e3_LARGEALLOCATOR(const e3_LARGEALLOCATOR<U>&) {}
+
+    T* allocate(size_t count)
+    {
+        void* const memory = count > SIZE_MAX / sizeof(T) ? nullptr : e3AllocLarge(count * sizeof(T));
+        return memory ? static_cast<T*>(memory) : throw std::bad_alloc();
+    }
+    void deallocate(T* memory, size_t) { free(memory); }
+
+    template<class U> void construct(U* place) { new (place) U; }
+    template<class U, class... Values> void construct(U* place, Values&&... values)
+    {
+        new (place) U(std::forward<Values>(values)...);
+    }
+
+    bool operator==(const e3_LARGEALLOCATOR&) const = default;
+};
+template<class T> using e3_LARGEARRAY = std::vector<T, e3_LARGEALLOCATOR<T>>;
 
 // An arena. Pieces are aligned to 16 bytes.
 class e3_MEM : public e3_interface
@@ -45,7 +78,7 @@ public:
 
 private:
     struct BLOCK {
-        std::unique_ptr<unsigned char[]> data;
+        std::unique_ptr<unsigned char[], decltype(&free)> data;
         uint32_t size;
     };
 

@@ -356,11 +356,24 @@ bool e3_STREAM::NewChunk(uint16_t id)
     return true;
 }
 
+// Whoever goes back to an outermost chunk reads everything anew.
+void e3_STREAM::StartReading()
+{
+    const int start = GetPos();
+    if (start <= readFrom) {
+        granted = 0;
+        known.clear();
+    }
+    readFrom = start;
+}
+
 int e3_STREAM::OpenChunk(int* payloadSize)
 {
     int64_t limit = chunks.empty() || chunks.back().writing ? GetSize() : chunks.back().end;
     if (limit < 0) // a host's stream need not know its size
         limit = std::numeric_limits<int>::max();
+    if (chunks.empty())
+        StartReading();
     NewChunk();
     CHUNK& chunk = chunks.back();
     chunk.id = ReadWord();
@@ -422,6 +435,17 @@ int e3_STREAM::GetCurrentChunkSize()
     return chunk.writing  ? -HEADER
            : chunk.broken ? 0
                           : static_cast<int>(chunk.end - chunk.start - HEADER);
+}
+
+bool e3_STREAM::Grant(uint64_t count, uint64_t elementSize)
+{
+    constexpr uint64_t BASE = 1 << 20, EACHBYTE = 256;
+    const int size = GetSize(); // a host's stream need not know it
+    const uint64_t most = BASE + EACHBYTE * (size < 0 ? std::numeric_limits<int>::max() : size);
+    if (elementSize && count > (most - std::min(granted, most)) / elementSize)
+        return false;
+    granted += count * elementSize;
+    return true;
 }
 
 int e3_STREAM::GetCurrentChunkID() { return chunks.empty() ? 0 : chunks.back().id; }

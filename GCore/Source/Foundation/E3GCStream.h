@@ -100,6 +100,11 @@ public:
     virtual int GetCurrentChunkSize();       // of the payload; -1 when none is open
     virtual int GetCurrentChunkID();
 
+    // Whether a reader may take memory for so many elements. A few bytes can stand for thousands of
+    // equal values, so the size of a chunk doesn't always limit what a stored count asks for. All
+    // that is read from a stream shares 1 MB and 256 times its size.
+    [[nodiscard]] bool Grant(uint64_t count, uint64_t elementSize);
+
     virtual bool SetBinaryMode(E3_STREAM_BINARY_MODE mode);
     virtual E3_STREAM_BINARY_MODE GetBinaryMode();
     virtual bool _ReadData(void* buffer, int count, int elementSize);
@@ -151,10 +156,13 @@ private:
     };
 
     bool IsInterrupted();
+    void StartReading();
     void DropObjectTable();
     bool IsReversed() const;
 
     std::vector<CHUNK> chunks;
+    int readFrom = 0;     // where the last outermost chunk was opened
+    uint64_t granted = 0; // bytes
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex; // places in objects, for Put
     size_t nestedSaves = 0;
