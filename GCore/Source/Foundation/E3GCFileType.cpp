@@ -294,11 +294,10 @@ E3RESULT FILETYPE::QueryFormatInfo(e3_XMLNODE*& node, uint32_t queryFlags)
     e3_XMLNODE* element = node;
     E3RESULT fromModule = 0;
     if (!node) {
-        e3_PTR<e3_EXTENSION> extension(api->CreateExtension(E3_XMLDOCUMENT));
-        document.reset(dynamic_cast<e3_XMLNODE*>(extension.get()));
+        const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(E3_XMLDOCUMENT));
+        document = e3Share(dynamic_cast<e3_XMLNODE*>(extension.get()));
         if (!document)
             return E3_FAILED;
-        extension.release();
         if (const e3_WORD resource = Call(E3_FORMATOP_DESCRIPTION, nullptr, queryFlags, nullptr)) {
             const e3_PTR<e3_STREAM> stream(api->CreateStreamA(
                 plugin->hModule, reinterpret_cast<const char*>(resource), E3_STREAM_RESOURCE));

@@ -7,7 +7,32 @@
 #include <utility>
 #include <vector>
 
-e3_interface::~e3_interface() = default;
+void e3_LINKBASE::Follow(e3_interface* newObject)
+{
+    if (newObject == object)
+        return;
+    if (object) {
+        (previous ? previous->next : object->links) = next;
+        if (next)
+            next->previous = previous;
+    }
+    object = newObject;
+    previous = next = nullptr;
+    if (object) {
+        next = object->links;
+        if (next)
+            next->previous = this;
+        object->links = this;
+    }
+}
+
+e3_interface::~e3_interface() { EndLinks(); }
+
+void e3_interface::EndLinks()
+{
+    while (links)
+        links->Follow(nullptr);
+}
 
 void e3_interface::DeleteThis() {}
 
@@ -20,6 +45,7 @@ int e3_interface::Release()
     if (--refcount)
         return refcount;
     refcount = 1 << 30;
+    EndLinks();
     DeleteThis();
     return 0;
 }

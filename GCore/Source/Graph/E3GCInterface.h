@@ -68,6 +68,27 @@ enum e3_MESSAGE : uint32_t {
 // A listener answers a message with this bit to be removed from the source.
 constexpr int e3_NOTIFY_REMOVEME = 0x100;
 
+class e3_interface;
+
+// What an e3_LINK (E3GCPointer.h) is made of. The links of an object form a chain, so that following
+// it needs no memory and reading a link costs nothing.
+class e3_LINKBASE
+{
+protected:
+    e3_LINKBASE() = default;
+    e3_LINKBASE(const e3_LINKBASE&) = delete;
+    ~e3_LINKBASE() { Follow(nullptr); }
+
+    void Follow(e3_interface* newObject);
+
+    e3_interface* object = nullptr;
+
+private:
+    friend class e3_interface;
+    e3_LINKBASE* next = nullptr;
+    e3_LINKBASE* previous = nullptr;
+};
+
 // Born with reference count 1, owned by its creator.
 class e3_interface
 {
@@ -86,6 +107,12 @@ protected:
     virtual ~e3_interface();
 
     int refcount = 1;
+
+private:
+    friend class e3_LINKBASE;
+    void EndLinks();
+
+    e3_LINKBASE* links = nullptr;
 };
 
 class e3_EXTENSION : public e3_interface

@@ -91,14 +91,12 @@ e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const ch
 {
     e3_PTR<e3_NODE> child;
     if (nodeClass) {
-        e3_PTR<e3_EXTENSION> extension(api->CreateExtension(nodeClass));
-        auto* node = dynamic_cast<e3_NODE*>(extension.get());
-        if (extension && !node)
+        const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(nodeClass));
+        child = e3Share(dynamic_cast<e3_NODE*>(extension.get()));
+        if (extension && !child)
             e3ASSERT("GCore/Source/E3GCNode", __LINE__, "the class is not a node");
-        if (!node)
+        if (!child)
             return nullptr;
-        extension.release();
-        child.reset(node);
         child->SetScene(scene);
     } else {
         child.reset(Create(scene));
