@@ -324,15 +324,8 @@ bool TPicture::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, float) { return U
 bool TPicture::LoadEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*) { return Unbuilt(); }
 bool TPicture::LoadA(const char*, e3_CONTEXT*) { return Unbuilt(); }
 bool TPicture::LoadW(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
-TPicture* TPicture::obsolete_Rescale(int, int, uint32_t) { return Unbuilt(); }
-TPicture* TPicture::obsolete_RescaleToGray(int, int, uint32_t) { return Unbuilt(); }
-int TPicture::IsCubeMap(int*) { return Unbuilt(); }
-TPicture* TPicture::CreateCubeMapFromRefMap(int) { return Unbuilt(); }
-TPicture* TPicture::CreateNormalMap(float, bool) { return Unbuilt(); }
-TPicture* TPicture::Rescale(int, int, uint32_t, e3_CONTEXT*) { return Unbuilt(); }
 void TPicture::SetLastSave(const wchar_t*) { Unbuilt(); }
 bool TPicture::SetSourceFile(e3_STREAM*) { return Unbuilt(); }
-bool TPicture::RescaleTo(TPicture*) { return Unbuilt(); }
 bool TPicture::Reload(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
 void TPicture::PostLoad(const wchar_t*) { Unbuilt(); }
 

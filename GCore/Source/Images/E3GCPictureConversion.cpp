@@ -1,5 +1,6 @@
 // Pictures in other pixel formats: grey, true colour, with alpha, floats, single channels.
 #include "Foundation/E3GCMemory.h"
+#include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCPointer.h"
 #include "Images/E3GCPixelReader.h"
 
@@ -17,8 +18,12 @@ uint8_t Gray(const e3_PIXEL& pixel)
 
 template<class Row> void ForEachRow(const TPicture& picture, Row row)
 {
-    for (int y = 0; y < picture.height; ++y)
-        row(y);
+    constexpr int PIXELSATONCE = 1 << 16;
+    e3Parallel(picture.height, PIXELSATONCE / std::max(picture.width, 1),
+               [&](uint32_t begin, uint32_t end) {
+                   for (uint32_t y = begin; y < end; ++y)
+                       row(static_cast<int>(y));
+               });
 }
 
 // Both have the same size.
