@@ -314,21 +314,6 @@ void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(
 void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
 
-// --- Pictures
-
-E3RESULT TPicture::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT TPicture::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-bool TPicture::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
-bool TPicture::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
-bool TPicture::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, float) { return Unbuilt(); }
-bool TPicture::LoadEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*) { return Unbuilt(); }
-bool TPicture::LoadA(const char*, e3_CONTEXT*) { return Unbuilt(); }
-bool TPicture::LoadW(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
-void TPicture::SetLastSave(const wchar_t*) { Unbuilt(); }
-bool TPicture::SetSourceFile(e3_STREAM*) { return Unbuilt(); }
-bool TPicture::Reload(const wchar_t*, e3_CONTEXT*) { return Unbuilt(); }
-void TPicture::PostLoad(const wchar_t*) { Unbuilt(); }
-
 // --- Animation
 
 e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE*) { return Unbuilt(); }

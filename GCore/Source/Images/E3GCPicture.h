@@ -271,6 +271,9 @@ private:
     void Clear();     // the values that came with the old image; frees nothing
     void ReadHeader();
     TPicture* NewCopy(int bits) const; // of the same size, all pixels 0; null without a bitmap
+    void CreatePlaceholder();          // a black square for an image that can't be decoded
+    void SaveImage(e3_STREAM* stream, e3_CONTEXT* context);
+    E3RESULT LoadImage(e3_STREAM* stream, int size, const e3_GUID& stored, e3_CONTEXT* context);
 };
 
 int ScanBytes(int width, int bits); // of one padded row; 0 for sizes that no picture can have

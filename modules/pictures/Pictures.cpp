@@ -1,0 +1,274 @@
+// The picture formats, over gdk-pixbuf: PNG, JPEG, BMP and TIFF both ways, TGA and GIF read.
+//
+// A texture can take hundreds of megabytes, so decoding must not hold it twice: what has been
+// copied out of the library's image goes back to the system at once.
+#include <gdk-pixbuf/gdk-pixbuf.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <sys/mman.h>
+#include <unistd.h>
+#include <vector>
+
+#include "Foundation/E3GCWorkers.h"
+#include "GCore.h"
+
+namespace
+{
+
+constexpr int READSIZE = 1 << 16;
+constexpr int ROWSATONCE = 64;       // for one worker
+constexpr size_t BANDSIZE = 1 << 24; // bytes of the library's image between two returns of memory
+
+struct FORMAT {
+    const char* type; // as the library names it
+    const wchar_t* name;
+    const wchar_t* extensions;
+    const char* signature;
+    e3_GUID guid;
+    uint32_t flags;
+    const char* option = nullptr; // for the encoder
+    const char* value = "";       // null: the quality setting
+    bool isMultiplied = false;    // the reader multiplies colours by their alpha
+};
+
+// JPEG and GIF pictures keep their bytes, so that they can leave a scene as they came in.
+constexpr FORMAT FORMATS[] = {
+    {"png", L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }", IID_FT_PNG,
+     E3_FORMAT_READ | E3_FORMAT_WRITE, "compression", "1"}, // three times faster than usual
+    {"jpeg", L"JPEG picture", L"jpg,jpeg,jpe,jfif", "#signature { 0xFF, 0xD8, 0xFF }", IID_FT_JPG,
+     E3_FORMAT_READ | E3_FORMAT_WRITE | E3_FORMAT_KEEPSOURCE, "quality", nullptr},
+    {"bmp", L"Bitmap", L"bmp,dib", "#signature { \"BM\" }", IID_FT_BMP,
+     E3_FORMAT_READ | E3_FORMAT_WRITE},
+    {"tiff", L"TIFF picture", L"tif,tiff",
+     "#signature { \"II\", 0x2A, 0x00 } #signature { \"MM\", 0x00, 0x2A }", IID_FT_TIF,
+     E3_FORMAT_READ | E3_FORMAT_WRITE, nullptr, "", true},
+    {"tga", L"Targa picture", L"tga", "#signature { $seek -18 \"TRUEVISION-XFILE\" }", IID_FT_TGA,
+     E3_FORMAT_READ},
+    {"gif", L"GIF picture", L"gif", "#signature { \"GIF8\" }", IID_FT_GIF,
+     E3_FORMAT_READ | E3_FORMAT_KEEPSOURCE},
+};
+
+struct UNREF {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+using PIXBUF = std::unique_ptr<GdkPixbuf, UNREF>;
+using LOADER = std::unique_ptr<GdkPixbufLoader, UNREF>;
+
+// --- Decoding
+
+// A damaged header can ask for any size, so small files get only what large textures need.
+void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize)
+{
+    constexpr int64_t USUAL = 1 << 26, MOST = 1 << 29; // pixels
+    constexpr int64_t PERBYTE = 8192;                  // deflated ones, all of one colour
+    const int64_t most = std::clamp(*static_cast<int*>(fileSize) * PERBYTE, USUAL, MOST);
+    if (int64_t(width) * height > most)
+        gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading
+}
+
+// What a cut file lacks is black, not what the memory held before.
+void ClearImage(GdkPixbufLoader* loader, gpointer)
+{
+    gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
+}
+
+// Pixels of the library are red, green, blue, alpha; those of the engine begin with blue.
+template<int FROM, int TO> void CopyRow(const guchar* from, unsigned char* to, int width)
+{
+    for (int x = 0; x < width; ++x, from += FROM, to += TO) {
+        to[0] = from[2];
+        to[1] = from[1];
+        to[2] = from[0];
+        if (TO == 4)
+            to[3] = from[3];
+    }
+}
+
+// The TIFF reader has multiplied the colours by their alpha.
+void DivideByAlpha(unsigned char* pixel, int width)
+{
+    for (const unsigned char* const end = pixel + 4 * width; pixel < end; pixel += 4) {
+        const int alpha = pixel[3];
+        for (int i = 0; alpha && i < 3; ++i)
+            pixel[i] =
+                static_cast<unsigned char>(std::min((pixel[i] * 255 + alpha / 2) / alpha, 255));
+    }
+}
+
+// Some readers always make an alpha channel.
+bool HasTransparency(GdkPixbuf* image)
+{
+    if (!gdk_pixbuf_get_has_alpha(image))
+        return false;
+    const int width = gdk_pixbuf_get_width(image), height = gdk_pixbuf_get_height(image);
+    const guchar* row = gdk_pixbuf_read_pixels(image);
+    for (int y = 0; y < height; ++y, row += gdk_pixbuf_get_rowstride(image)) {
+        guchar all = 255;
+        for (int x = 0; x < width; ++x)
+            all &= row[4 * x + 3];
+        if (all != 255)
+            return true;
+    }
+    return false;
+}
+
+// Gives up the contents of these bytes; whole pages go back to the system.
+void DropPages(const guchar* begin, const guchar* end)
+{
+    const uintptr_t page = sysconf(_SC_PAGESIZE);
+    const uintptr_t first = (reinterpret_cast<uintptr_t>(begin) + page - 1) / page * page;
+    const uintptr_t last = reinterpret_cast<uintptr_t>(end) / page * page;
+    if (first < last)
+        madvise(reinterpret_cast<void*>(first), last - first, MADV_DONTNEED);
+}
+
+// Takes the image to pieces.
+bool MovePixels(GdkPixbuf* image, e3_PICTURE* picture, bool isMultiplied)
+{
+    const int width = gdk_pixbuf_get_width(image), height = gdk_pixbuf_get_height(image);
+    const size_t rowSize = gdk_pixbuf_get_rowstride(image);
+    const guchar* const pixels = gdk_pixbuf_read_pixels(image);
+    const bool isTransparent = HasTransparency(image);
+    const auto copyRow = isTransparent                     ? CopyRow<4, 4>
+                         : gdk_pixbuf_get_has_alpha(image) ? CopyRow<4, 3>
+                                                           : CopyRow<3, 3>;
+    if (!picture->Create(isTransparent ? 32 : 24, width, height))
+        return false;
+    const int band = static_cast<int>(std::max<size_t>(BANDSIZE / rowSize, 1));
+    for (int top = 0; top < height; top += band) {
+        const int count = std::min(band, height - top);
+        e3Parallel(count, ROWSATONCE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t y = top + begin; y < top + end; ++y) {
+                unsigned char* const row = picture->GetScanLine(static_cast<int>(y));
+                copyRow(pixels + y * rowSize, row, width);
+                if (isTransparent && isMultiplied)
+                    DivideByAlpha(row, width);
+            }
+        });
+        if (count == band)
+            DropPages(pixels + top * rowSize, pixels + (top + count) * rowSize);
+    }
+    return true;
+}
+
+bool Decode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
+{
+    const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
+    if (!loader)
+        return false;
+    int fileSize = stream->GetSize();
+    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
+    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), nullptr);
+    std::vector<guchar> block(READSIZE);
+    bool isGood = true;
+    while (isGood) {
+        const int count = stream->Read(block.data(), READSIZE);
+        if (count <= 0)
+            break;
+        isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
+                 !(context && context->interruptFlags);
+    }
+    // The loader must be closed in any case.
+    isGood &= gdk_pixbuf_loader_close(loader.get(), nullptr) != 0;
+    GdkPixbuf* const image = isGood ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
+    return image && MovePixels(image, picture, format.isMultiplied);
+}
+
+// --- Encoding
+
+gboolean WriteBytes(const gchar* bytes, gsize count, GError** error, gpointer stream)
+{
+    if (static_cast<e3_STREAM*>(stream)->Write(bytes, static_cast<int>(count)) ==
+        static_cast<int>(count))
+        return TRUE;
+    g_set_error_literal(error, GDK_PIXBUF_ERROR, GDK_PIXBUF_ERROR_FAILED, "write error");
+    return FALSE;
+}
+
+std::string JpegQuality(e3_CONTEXT* context)
+{
+    constexpr uint32_t USUAL = 66;
+    const uint32_t percent = context ? context->GetValueI(&IID_FT_JPG, "e_quality", USUAL) : USUAL;
+    return std::to_string(std::min(percent, 100u));
+}
+
+bool Encode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
+{
+    if (!picture->header)
+        return false;
+    const bool hasAlpha = picture->IsAlphaChannelValid();
+    const int width = picture->width, height = picture->height;
+    const PIXBUF image(gdk_pixbuf_new(GDK_COLORSPACE_RGB, hasAlpha, 8, width, height));
+    if (!image)
+        return false;
+    guchar* const pixels = gdk_pixbuf_get_pixels(image.get());
+    const size_t rowSize = gdk_pixbuf_get_rowstride(image.get());
+    e3Parallel(height, ROWSATONCE, [&](uint32_t begin, uint32_t end) {
+        std::vector<unsigned char> row(picture->ConvertScanLine(0, hasAlpha ? 32 : 24, nullptr));
+        for (uint32_t y = begin; y < end; ++y) {
+            picture->ConvertScanLine(y, hasAlpha ? 32 : 24, row.data());
+            (hasAlpha ? CopyRow<4, 4> : CopyRow<3, 3>)(row.data(), pixels + y * rowSize, width);
+        }
+    });
+    const std::string value = format.value ? format.value : JpegQuality(context);
+    const char* keys[] = {format.option, nullptr};
+    const char* values[] = {value.c_str(), nullptr};
+    return gdk_pixbuf_save_to_callbackv(image.get(), WriteBytes, stream, format.type,
+                                        const_cast<char**>(keys), const_cast<char**>(values),
+                                        nullptr);
+}
+
+// --- The module
+
+// A call doesn't say which format it means, so each has a function of its own.
+template<int INDEX> e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD p3)
+{
+    const FORMAT& format = FORMATS[INDEX];
+    auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
+    auto* const picture = reinterpret_cast<e3_PICTURE*>(p2);
+    auto* const context = reinterpret_cast<e3_CONTEXT*>(p3);
+    switch (operation) {
+    case E3_FORMATOP_LOADPICTURE:
+        return Decode(format, stream, picture, context);
+    case E3_FORMATOP_SAVEPICTURE:
+        return format.flags & E3_FORMAT_WRITE && Encode(format, stream, picture, context);
+    default:
+        return 0;
+    }
+}
+
+template<int... INDEX>
+void Register(e3_API* engine, void* module, std::integer_sequence<int, INDEX...>)
+{
+    constexpr E3FORMATFUNC CALLS[] = {Call<INDEX>...};
+    for (const int i : {INDEX...}) {
+        const FORMAT& format = FORMATS[i];
+        e3_FILETYPE type;
+        type.flags = E3_FORMAT_PICTURE | format.flags;
+        type.extensions = const_cast<wchar_t*>(format.extensions);
+        type.name = const_cast<wchar_t*>(format.name);
+        type.signature = format.signature;
+        type.hInstance = module;
+        type.func = CALLS[i];
+        type.e3_type = format.guid;
+        engine->RegisterTYPE(&type);
+    }
+}
+
+} // namespace
+
+extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
+{
+    switch (message) {
+    case E3DLL_VERSION:
+        return E3_INTERFACE_VERSION;
+    case E3DLL_START:
+        Register(reinterpret_cast<e3_API*>(p1), reinterpret_cast<void*>(p2),
+                 std::make_integer_sequence<int, std::size(FORMATS)>());
+        return E3DLL_STARTED | E3DLL_ONDEMAND;
+    default:
+        return 0;
+    }
+}
