@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "Base/QxContext.h"
+#include "scripting/classes/Array.h"
 #include "scripting/classes/Date.h"
 #include "scripting/classes/Function.h"
 #include "scripting/classes/Imports.h"
@@ -37,6 +38,7 @@ template<class Class> Dispatcher* make() { return new Class; }
 constexpr std::initializer_list<BuiltinClass> CLASSES = {
     {make<jsObjectClass>, false},
     {make<jsFunctionClass>, false},
+    {make<jsArrayClass>, false},
     {make<jsBooleanClass>, false},
     {make<jsNumberClass>, false},
     {make<jsMathClass>, false},
