@@ -40,13 +40,6 @@ void ExpectNear(const POINT3D& point, const POINT3D& expected, float tolerance =
         << point.x << " " << point.y << " " << point.z;
 }
 
-float FloatParam(e3_GENERIC* object, int id)
-{
-    float value = -99;
-    object->GetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
-    return value;
-}
-
 // The numbers of the parameters that an object describes, in order.
 std::vector<int> DescribedParams(e3_GENERIC* object)
 {
@@ -261,7 +254,7 @@ TEST(Light, TellsItsSceneOfChangesOnceItIsFinished)
         light->postProcessed = isFinished;
         light->SetParam(e3_PARAM_LIGHTMULTIPLIER, reinterpret_cast<e3_WORD>(&bright),
                         e3_VALUE_FLOAT);
-        EXPECT_EQ(FloatParam(light.get(), e3_PARAM_LIGHTMULTIPLIER), 2);
+        EXPECT_EQ(e3GetFloat(light.get(), e3_PARAM_LIGHTMULTIPLIER), 2);
         EXPECT_EQ(scene->sceneFlags, isFinished ? SCENE_FLAG_LIGHTSCHANGED : 0u);
     }
     scene->Release();
@@ -378,8 +371,8 @@ TEST(Bone, SavesItsEndsAndValues)
     loaded->Load(stream.get(), nullptr);
     EXPECT_TRUE(loaded->Compare(bone.get(), 0));
     EXPECT_EQ(loaded->tail, bone->tail);
-    EXPECT_EQ(FloatParam(loaded.get(), e3_PARAM_BONELENGTH), 5);
-    EXPECT_EQ(FloatParam(loaded.get(), e3_PARAM_BONERADIUS1), 2);
+    EXPECT_EQ(e3GetFloat(loaded.get(), e3_PARAM_BONELENGTH), 5);
+    EXPECT_EQ(e3GetFloat(loaded.get(), e3_PARAM_BONERADIUS1), 2);
     loaded->Flip(0);
     EXPECT_EQ(loaded->head, POINT3D(1, 3, 2));
     EXPECT_FALSE(loaded->Compare(bone.get(), 0));

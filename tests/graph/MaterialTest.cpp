@@ -13,16 +13,6 @@ using testing::ElementsAre;
 namespace
 {
 
-e3_WORD SetFloat(MATERIAL3D* material, int id, float value)
-{
-    return material->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
-}
-
-e3_WORD SetColor(MATERIAL3D* material, int id, POINT3D value)
-{
-    return material->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_POINT3D);
-}
-
 constexpr int MapParam(int map, MATERIAL_MAPPARAM part)
 {
     return e3_PARAM_MAP + map * e3_PARAM_MAPSTEP + part;
@@ -86,7 +76,7 @@ TEST_F(Material, StartsPlain)
     EXPECT_EQ(material->maps[MAP_DIFFUSE].flags, 0x10u);
     EXPECT_EQ(material->maps[MAP_REFLECTION].source, 0xFFFF);
     EXPECT_TRUE(material->IsDefault());
-    SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
+    e3SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
     EXPECT_FALSE(material->IsDefault());
     char name[64];
     material->GetDisplayNameA(name, 64);
@@ -105,10 +95,8 @@ TEST_F(Material, KeepsAmountsInTheirRanges)
         {e3_PARAM_REFLECTION, 30, 30},
     };
     for (const auto& c : cases) {
-        SetFloat(material.get(), c.id, c.value);
-        float value;
-        material->GetParam(c.id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
-        EXPECT_EQ(value, c.kept) << c.id;
+        e3SetFloat(material.get(), c.id, c.value);
+        EXPECT_EQ(e3GetFloat(material.get(), c.id), c.kept) << c.id;
     }
 }
 
@@ -117,9 +105,9 @@ TEST_F(Material, TellsOnlyOfRealChanges)
     MessageLog log;
     const auto material = New();
     log.Listen(material.get(), "m");
-    SetColor(material.get(), e3_PARAM_DIFFUSE, {});
+    e3SetPoint(material.get(), e3_PARAM_DIFFUSE, {});
     EXPECT_THAT(log.Take(), ElementsAre());
-    SetColor(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
+    e3SetPoint(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
     EXPECT_THAT(log.Take(), ElementsAre(MESSAGE{"m", e3_MSG_PROPERTIES, 0}));
     material->SetParam(e3_PARAM_TEXTUREALPHA, 1, e3_VALUE_BOOL);
     material->SetParam(e3_PARAM_TEXTUREALPHA, 5, e3_VALUE_BOOL);
@@ -129,11 +117,11 @@ TEST_F(Material, TellsOnlyOfRealChanges)
 
 TEST_F(Material, DerivesWhatPaintingReads)
 {
-    SetColor(material.get(), e3_PARAM_DIFFUSE, {2, 0.5f, -1});
-    SetColor(material.get(), e3_PARAM_SPECULAR, {1, 1, 1});
-    SetFloat(material.get(), e3_PARAM_SPECULARSTRENGTH, 0.5f);
-    SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.5f);
-    SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
+    e3SetPoint(material.get(), e3_PARAM_DIFFUSE, {2, 0.5f, -1});
+    e3SetPoint(material.get(), e3_PARAM_SPECULAR, {1, 1, 1});
+    e3SetFloat(material.get(), e3_PARAM_SPECULARSTRENGTH, 0.5f);
+    e3SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.5f);
+    e3SetFloat(material.get(), e3_PARAM_MATERIALOPACITY, 0.5f);
     material->Update(0);
     EXPECT_EQ(material->diffuse, POINT3D(1, 0.5f, 0));
     EXPECT_EQ(material->packedDiffuse, 0x007FFFu);
@@ -153,16 +141,16 @@ TEST_F(Material, PlacesTexturesByScaleOffsetAndAngle)
         material->MapPoint(point, out, MAP_DIFFUSE);
         return out;
     };
-    SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_USCALE), 2);
+    e3SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_USCALE), 2);
     EXPECT_EQ(map({0.5f, 0.5f}), POINT2D(1, 0.5f));
-    SetFloat(material.get(), e3_PARAM_MAP0USCALE, 1);
+    e3SetFloat(material.get(), e3_PARAM_MAP0USCALE, 1);
     material->SetParam(MapParam(MAP_DIFFUSE, MAPPARAM_FLAGS), MAPFLAG_CENTERED, e3_VALUE_INT);
-    SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_ANGLE), std::numbers::pi_v<float> / 2);
+    e3SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_ANGLE), std::numbers::pi_v<float> / 2);
     EXPECT_NEAR(map({1, 0.5f}).x, 0.5, 1e-6);
     EXPECT_NEAR(map({1, 0.5f}).y, 1, 1e-6);
-    EXPECT_EQ(SetFloat(material.get(), MapParam(26, MAPPARAM_USCALE), 7), 0u)
+    EXPECT_EQ(e3SetFloat(material.get(), MapParam(26, MAPPARAM_USCALE), 7), 0u)
         << "there is no such map";
-    EXPECT_EQ(SetFloat(material.get(), e3_PARAM_MAP + 17, 7), 1u);
+    EXPECT_EQ(e3SetFloat(material.get(), e3_PARAM_MAP + 17, 7), 1u);
 }
 
 TEST_F(Material, NamesItsTexturesInOneWay)
@@ -217,16 +205,16 @@ TEST_F(Material, HoldsThePicturesOfItsMaps)
 
 TEST_F(Material, ComesBackFromAStream)
 {
-    SetColor(material.get(), e3_PARAM_AMBIENT, {0.1f, 0.2f, 0.3f});
-    SetColor(material.get(), e3_PARAM_EMISSIVE, {0.4f, 0.5f, 0.6f});
-    SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.2f);
-    SetFloat(material.get(), e3_PARAM_VALUE233, 7);
+    e3SetPoint(material.get(), e3_PARAM_AMBIENT, {0.1f, 0.2f, 0.3f});
+    e3SetPoint(material.get(), e3_PARAM_EMISSIVE, {0.4f, 0.5f, 0.6f});
+    e3SetFloat(material.get(), e3_PARAM_GLOSSINESS, 0.2f);
+    e3SetFloat(material.get(), e3_PARAM_VALUE233, 7);
     material->SetParam(e3_PARAM_USE233, 1, e3_VALUE_BOOL);
     material->SetParam(e3_PARAM_SHOWHIDDEN, 1, e3_VALUE_BOOL);
     material->maps[MAP_REFLECTION].source = 0;
     material->maps[MAP_REFLECTION].fileName.Set(L"sky.png");
-    SetFloat(material.get(), MapParam(25, MAPPARAM_AMOUNT), 0.5f);
-    SetFloat(material.get(), MapParam(25, MAPPARAM_VOFFSET), 3);
+    e3SetFloat(material.get(), MapParam(25, MAPPARAM_AMOUNT), 0.5f);
+    e3SetFloat(material.get(), MapParam(25, MAPPARAM_VOFFSET), 3);
     material->SetNameW(L"paint");
 
     const auto loaded = New();
@@ -288,7 +276,7 @@ TEST_F(Material, ShowsAndStoresItsPictures)
 
 TEST_F(Material, StepsAsideForTheDefaultLook)
 {
-    SetColor(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
+    e3SetPoint(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});
     material->maps[MAP_BUMP].fileName.Set(L"x.png");
     material->Copy(nullptr);
     material->SetDefault();

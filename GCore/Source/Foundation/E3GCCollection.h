@@ -46,6 +46,37 @@ private:
     bool Grow();
 };
 
+// The items of a list as what they are; no list has none. Items that are added on the way are
+// visited, too. Whoever calls back somebody who may take items out walks a ChangingList instead.
+//
+//     for (FILETYPE* type : e3Each<FILETYPE>(api->fileTypes))
+template<class T> class e3Each
+{
+public:
+    explicit e3Each(const e3_COLLECTION* list) : list(list) {}
+
+    struct End {
+    };
+    class Iterator
+    {
+    public:
+        explicit Iterator(const e3_COLLECTION* list) : list(list) {}
+        T* operator*() const { return static_cast<T*>(list->items[index]); }
+        void operator++() { ++index; }
+        bool operator!=(End) const { return list && index < list->count; }
+
+    private:
+        const e3_COLLECTION* list;
+        int index = 0;
+    };
+
+    Iterator begin() const { return Iterator(list); }
+    End end() const { return {}; }
+
+private:
+    const e3_COLLECTION* list;
+};
+
 // Kept in the order of a compare function, which answers below 0 for an item in front of the key.
 class e3_SORTEDCOLLECTION : public e3_COLLECTION
 {

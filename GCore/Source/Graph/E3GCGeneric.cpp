@@ -47,8 +47,7 @@ e3_GENERIC::e3_GENERIC() = default;
 e3_GENERIC::~e3_GENERIC()
 {
     if (controllers) {
-        for (int i = 0; i < controllers->count; ++i) {
-            auto* controller = static_cast<e3_BASECONTROL*>(controllers->items[i]);
+        for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers)) {
             --controller->attachments;
             controller->Release();
         }
@@ -240,11 +239,9 @@ bool e3_GENERIC::RemoveController(e3_PROPERTIES property)
 
 e3_BASECONTROL* e3_GENERIC::GetController(e3_PROPERTIES property)
 {
-    for (int i = 0; controllers && i < controllers->count; ++i) {
-        auto* controller = static_cast<e3_BASECONTROL*>(controllers->items[i]);
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
         if (controller->GetProp() == property)
             return controller;
-    }
     return nullptr;
 }
 
@@ -268,9 +265,8 @@ bool e3_GENERIC::RemoveController(e3_BASECONTROL* controller)
 uint32_t e3_GENERIC::Animate(float time, uint32_t animateFlags)
 {
     uint32_t changes = 0;
-    for (int i = 0; controllers && i < controllers->count; ++i)
-        changes |=
-            static_cast<e3_BASECONTROL*>(controllers->items[i])->Animate(this, time, animateFlags);
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+        changes |= controller->Animate(this, time, animateFlags);
     return changes;
 }
 
@@ -278,8 +274,7 @@ bool e3_GENERIC::ActivateRange(e3_MAINRANGE* mainRange)
 {
     if (!controllers)
         return false;
-    for (int i = 0; i < controllers->count; ++i) {
-        auto* controller = static_cast<e3_BASECONTROL*>(controllers->items[i]);
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers)) {
         e3_RANGE* range = controller->GetRange(mainRange);
         if (range || !(mainRange->flags & e3_MAINRANGE_KEEPOTHERS))
             controller->ActivateRange(range);

@@ -5,6 +5,7 @@
 
 #include "Foundation/E3GCString.h"
 #include "Graph/E3GCInterface.h"
+#include "Math/E3GCPoint.h"
 
 class e3_BASECONTROL;
 class e3_MAINRANGE;
@@ -74,3 +75,27 @@ public:
 protected:
     ~e3_GENERIC() override;
 };
+
+// Parameters whose value travels behind a pointer. One that the object doesn't have leaves the value
+// that was given.
+inline float e3GetFloat(e3_EXTENSION* object, int id, float value = 0)
+{
+    object->GetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
+    return value;
+}
+
+inline POINT3D e3GetPoint(e3_EXTENSION* object, int id, POINT3D value = {})
+{
+    object->GetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_POINT3D);
+    return value;
+}
+
+inline e3_WORD e3SetFloat(e3_EXTENSION* object, int id, float value)
+{
+    return object->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);
+}
+
+inline e3_WORD e3SetPoint(e3_EXTENSION* object, int id, const POINT3D& value)
+{
+    return object->SetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_POINT3D);
+}

@@ -128,9 +128,7 @@ void e3_LOD::ChooseLevel(float level)
     chosenChild = nullptr;
     float nearest = 0;
     for (e3_NODE* child = firstChild; child; child = child->next) {
-        float childLevel = 0;
-        child->GetParam(e3_PARAM_LODLEVEL, reinterpret_cast<e3_WORD>(&childLevel), e3_VALUE_FLOAT);
-        const float distance = std::abs(childLevel - level);
+        const float distance = std::abs(e3GetFloat(child, e3_PARAM_LODLEVEL) - level);
         if (!chosenChild || distance < nearest) {
             chosenChild = child;
             nearest = distance;

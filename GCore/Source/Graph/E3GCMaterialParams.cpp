@@ -358,8 +358,7 @@ e3_WORD MATERIAL3D::SetMapHandle(int index, void* handle, uint32_t& change)
     if (map.picture && map.picture->handle == handle)
         return PICTURE_NOTCHANGED;
     DropPicture(index);
-    for (int i = 0; scene && scene->pictures && i < scene->pictures->count; ++i) {
-        auto* const known = static_cast<TPicture*>(scene->pictures->items[i]);
+    for (TPicture* known : e3Each<TPicture>(scene ? scene->pictures : nullptr)) {
         if (known->handle != handle)
             continue;
         TakePicture(index, known);

@@ -138,11 +138,8 @@ e3_NODE* e3_NODE::CopyWithoutChildren()
         copy->SetMatrix(localMatrix.get(), false);
     if (extraMatrix)
         copy->SetMatrix(extraMatrix.get(), true);
-    for (int i = 0; controllers && i < controllers->count; ++i) {
-        auto* controller = static_cast<e3_BASECONTROL*>(controllers->items[i]);
-        controller->AddRef();
-        copy->AddController(controller);
-    }
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+        copy->AddController(e3Share(controller).release());
     copy->SetObject(object);
     return copy;
 }
