@@ -21,40 +21,6 @@ UNBUILT Unbuilt(const char* operation = __builtin_FUNCTION())
 
 // --- Scene: enough for nodes to stand in one
 
-e3_SCENE::e3_SCENE() : e3_NODE(nullptr) {}
-
-e3_SCENE::~e3_SCENE() = default;
-
-TSCENE3D::TSCENE3D(CREATESCENESTRUCT*)
-{
-    scene = this;
-    render = new RENDER(nullptr);
-    colors = render->colors;
-    nodeList = e3_COLLECTION::Create(32, 16);
-    selection = e3_COLLECTION::Create(32, 16);
-}
-
-TSCENE3D::~TSCENE3D()
-{
-    nodeList->Release();
-    nodeList = nullptr;
-    while (firstChild)
-        RemoveChild(firstChild);
-    selection->Release();
-    render->Release();
-}
-
-void TSCENE3D::DeleteThis() { delete this; }
-
-void TSCENE3D::OnStructureChanged()
-{
-    sceneFlags |= SCENE_FLAG_LIGHTSCHANGED | SCENE_FLAG_STRUCTURECHANGED;
-}
-
-void TSCENE3D::Enter() {}
-
-void TSCENE3D::Leave() {}
-
 void TSCENE3D::OnDeleteNode(e3_NODE*) {}
 
 void TSCENE3D::OnCameraChanged(e3_CAMERA*, e3_NODE*) {}
@@ -62,6 +28,14 @@ void TSCENE3D::OnCameraChanged(e3_CAMERA*, e3_NODE*) {}
 void TSCENE3D::UpdateXSection() {}
 
 void TSCENE3D::CalcViewVolume(e3_CONTEXT*) {}
+
+void TSCENE3D::UpdateObjectsColors() {}
+
+void TSCENE3D::DoneSmoothGroups() {}
+
+bool TSCENE3D::DoneShadow() { return false; }
+
+void TSCENE3D::StoreClipPlanePosition() {}
 
 E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, const MATRIX3D* matrix,
                                           int clipResult)
@@ -73,16 +47,6 @@ E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, con
         item.matrix = *matrix;
     item.clipResult = clipResult;
     return 1;
-}
-
-RENDER::RENDER(const RENDER*) : colors{} {}
-
-int RENDER::Release()
-{
-    if (--refCount)
-        return refCount;
-    delete this;
-    return 0;
 }
 
 // --- View
@@ -99,30 +63,20 @@ int TSCENE3D::Create(e3_STREAM*, FILETYPE*, TSCENE3D**, uint32_t, CREATESCENESTR
 {
     return Unbuilt();
 }
-const char* TSCENE3D::GetInterfaceName() { return Unbuilt(); }
-bool TSCENE3D::IsTypeOf(const char*) { return Unbuilt(); }
 e3_WORD TSCENE3D::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
 e3_WORD TSCENE3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
 E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-e3_TYPE TSCENE3D::GetType() { return Unbuilt(); }
-bool TSCENE3D::IsTypeOf(e3_TYPE) { return Unbuilt(); }
 bool TSCENE3D::ActivateRange(e3_MAINRANGE*) { return Unbuilt(); }
-e3_OBJECT* TSCENE3D::CreateObject(const char*) { return Unbuilt(); }
-MATERIAL3D* TSCENE3D::CreateMaterial(uint32_t) { return Unbuilt(); }
 e3_NODE* TSCENE3D::GetActiveCamera() { return Unbuilt(); }
-void* TSCENE3D::Alloc(int) { return Unbuilt(); }
-void TSCENE3D::UpdateScreen(uint32_t, e3_VIEWPORT*) { Unbuilt(); }
-int TSCENE3D::DeleteUnUsedMaterials() { return Unbuilt(); }
-int TSCENE3D::MergeMaterials() { return Unbuilt(); }
+void TSCENE3D::UpdateScreen(uint32_t, e3_VIEWPORT*) {}
 int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
 {
     return Unbuilt();
 }
 int TSCENE3D::AddFileA(const char*, const char*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::GetRescaleMatrix(MATRIX3D*, float, uint32_t) { return Unbuilt(); }
-e3_COLLECTION* TSCENE3D::GetUsedMaterialsList() { return Unbuilt(); }
 e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures(e3_SAVE_PICTURES*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, const e3_GUID*,
@@ -132,10 +86,6 @@ bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, cons
 }
 e3_NODE* TSCENE3D::GetObjectFromPoint(e3_HITTEST*) { return Unbuilt(); }
 bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT*, e3_CONTEXT*) { return Unbuilt(); }
-bool TSCENE3D::SelectNode(e3_NODE*, uint32_t) { return Unbuilt(); }
-e3_NODE* TSCENE3D::GetSelected() { return Unbuilt(); }
-bool TSCENE3D::SetColor(int, uint32_t) { return Unbuilt(); }
-uint32_t TSCENE3D::GetColor(int) { return Unbuilt(); }
 bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
@@ -160,15 +110,11 @@ void TSCENE3D::TimeToStringA(float, char*) { Unbuilt(); }
 bool TSCENE3D::StringToTimeA(const char*, float&) { return Unbuilt(); }
 void TSCENE3D::TimeToStringW(float, wchar_t*) { Unbuilt(); }
 bool TSCENE3D::StringToTimeW(const wchar_t*, float&) { return Unbuilt(); }
-void TSCENE3D::Lock() { Unbuilt(); }
-void TSCENE3D::UnLock() { Unbuilt(); }
 void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
 void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) { Unbuilt(); }
 void TSCENE3D::SetProgressValue(float) { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
-bool TSCENE3D::__ReloadVideo(bool) { return Unbuilt(); }
-bool TSCENE3D::ReplaceRenderWindow(_GtkWidget*, uint32_t) { return Unbuilt(); }
 e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL*, const wchar_t*, e3_CONTEXT*)
 {
     return Unbuilt();
@@ -178,15 +124,11 @@ e3_PICTURE* TSCENE3D::LoadTextureExA(const e3_MATERIAL*, const char*, e3_CONTEXT
     return Unbuilt();
 }
 void TSCENE3D::UnLoadTextureEx(e3_PICTURE*) { Unbuilt(); }
-bool TSCENE3D::SelectAll(bool) { return Unbuilt(); }
 bool TSCENE3D::SetLightScheme(int) { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SetBKImage(e3_VIEWPORT*, e3_PICTURE*) { return Unbuilt(); }
 bool TSCENE3D::SetLightScaleFactor(float) { return Unbuilt(); }
 float TSCENE3D::GetLightScaleFactor() { return Unbuilt(); }
-bool TSCENE3D::PickNode(e3_WORD, e3_ENUMPROC) { return Unbuilt(); }
-bool TSCENE3D::InvertSelection() { return Unbuilt(); }
-e3_EXTENSION* TSCENE3D::GetUndoManager(bool) { return Unbuilt(); }
 uint32_t TSCENE3D::GetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::GetValueC(const e3_GUID*, const char*, char*, int) { return Unbuilt(); }
@@ -195,7 +137,6 @@ float TSCENE3D::GetValueF(const e3_GUID*, const char*, float) { return Unbuilt()
 bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
 bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
 bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
-void TSCENE3D::FlushInfoStr() { Unbuilt(); }
 float TSCENE3D::GetTime() { return Unbuilt(); }
 void TSCENE3D::SetTime(float, uint32_t) { Unbuilt(); }
 float TSCENE3D::GetAnimLength() { return Unbuilt(); }
@@ -215,7 +156,7 @@ bool TSCENE3D::PlayAnimation(float, uint32_t) { return Unbuilt(); }
 e3_PICTURE* TSCENE3D::GetBKImage(e3_VIEWPORT*) { return Unbuilt(); }
 e3_LENS* TSCENE3D::CreateLens(e3_NODE*, int, int) { return Unbuilt(); }
 bool TSCENE3D::Refine(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::StopAllBKTasks() { return Unbuilt(); }
+bool TSCENE3D::StopAllBKTasks() { return true; }
 void TSCENE3D::OnDriverChanged() { Unbuilt(); }
 E3RESULT TSCENE3D::Render(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*, uint32_t)
 {
@@ -224,20 +165,14 @@ E3RESULT TSCENE3D::Render(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*, ui
 E3RESULT TSCENE3D::Present(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*) { return Unbuilt(); }
 void TSCENE3D::SetViewSize(e3_VIEWPORT*, int, int, bool) { Unbuilt(); }
 bool TSCENE3D::ChooseDriver(_GtkWidget*, const char*) { return Unbuilt(); }
-e3_NODE* TSCENE3D::GetDefaultCamera() { return Unbuilt(); }
 bool TSCENE3D::SetActiveCamera(e3_NODE*, e3_VIEWPORT*, bool) { return Unbuilt(); }
-bool TSCENE3D::CanDeleteMaterial(e3_MATERIAL*) { return Unbuilt(); }
-bool TSCENE3D::DeleteMaterial(e3_MATERIAL*) { return Unbuilt(); }
 uint32_t TSCENE3D::OnNodeMoved(e3_NODE*) { return Unbuilt(); }
 void TSCENE3D::OnAnimationAdded() { Unbuilt(); }
 void TSCENE3D::OnAnimate(uint32_t) { Unbuilt(); }
 void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
-void TSCENE3D::CreateMaterialsPreview(e3_CONTEXT*) { Unbuilt(); }
 bool TSCENE3D::GetSceneBounds(bool, BOX3D*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::CopyCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
 bool TSCENE3D::RestoreCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
-int TSCENE3D::CanMergeMaterials() { return Unbuilt(); }
-void TSCENE3D::MakeInfoStr(e3_CONTEXT*) { Unbuilt(); }
 bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
 bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
@@ -248,15 +183,12 @@ bool TSCENE3D::DeleteViewport(e3_VIEWPORT*, bool) { return Unbuilt(); }
 bool TSCENE3D::ActivateViewport(e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::CloseUndoManager() { return Unbuilt(); }
 e3_LAYER* TSCENE3D::CreateLayer(uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::DeleteLayer(e3_LAYER*) { return Unbuilt(); }
 E3RESULT TSCENE3D::AddLayer(e3_LAYER*) { return Unbuilt(); }
-E3RESULT TSCENE3D::OnError(E3RESULT) { return Unbuilt(); }
 E3RESULT TSCENE3D::ActivateModelView(e3_VIEWPORT*, e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::UpdateLightCache(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::RecreateLightCache(bool) { return Unbuilt(); }
-int TSCENE3D::GetObjectUsage(e3_OBJECT*) { return Unbuilt(); }
+bool TSCENE3D::RecreateLightCache(bool) { return false; }
 void TSCENE3D::CheckLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
 bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::ZoomTypeSpecific(e3_NODE*) { return Unbuilt(); }
@@ -272,21 +204,10 @@ void TSCENE3D::CalcCameraAngles(CAMERA3D*, const POINT3D&, POINT3D&, POINT3D&, c
 {
     Unbuilt();
 }
-bool TSCENE3D::DoMergeMaterials(int) { return Unbuilt(); }
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
-void TSCENE3D::SetColors() { Unbuilt(); }
 e3_NODE* TSCENE3D::NewCamera(bool, bool) { return Unbuilt(); }
 void TSCENE3D::MakeDefaultCamera(e3_NODE*, CAMERA3D*) { Unbuilt(); }
-void TSCENE3D::OnPostLoad01(const wchar_t*) { Unbuilt(); }
 void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
-bool TSCENE3D::_IsShowSprites(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowAxis(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowNodeAxis(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowLights(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowBones(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowBounds(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::_IsShowHidden(e3_VIEWPORT*, e3_NODE*) { return Unbuilt(); }
-void TSCENE3D::UpdateMaterialTransparency(MATERIAL3D*) { Unbuilt(); }
 void TSCENE3D::InsertPictureToList(e3_PICTURE*) { Unbuilt(); }
 void TSCENE3D::ReplaceTexture(MATERIAL3D*, const wchar_t*, int) { Unbuilt(); }
 void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
@@ -323,4 +244,3 @@ bool e3_BASECONTROL::ActivateRange(e3_RANGE*) { return Unbuilt(); }
 bool e3_BASECONTROL::Optimize(uint32_t) { return Unbuilt(); }
 e3_BASECONTROL::~e3_BASECONTROL() = default;
 
-e3_SCENE* e3_SCENE::Create(CREATESCENESTRUCT*) { return Unbuilt(); }

@@ -117,7 +117,6 @@ struct RENDER {
     // The defaults, or a copy of source; one reference for the creator either way.
     explicit RENDER(const RENDER* source);
 
-    void Init();
     int AddRef();
     int Release();
 

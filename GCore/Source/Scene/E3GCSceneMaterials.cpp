@@ -1,0 +1,240 @@
+// The scene's materials: which are used, which are equal, and their default look. Item 0 is the
+// default material, which nobody may delete.
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCNode.h"
+#include "Graph/E3GCObject.h"
+#include "Graph/E3GCPointer.h"
+#include "Images/E3GCPicture.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+namespace
+{
+
+// Calls function(object) for what the nodes show.
+template<typename Function> void ForRenderables(const e3_COLLECTION* nodes, Function function)
+{
+    for (e3_NODE* node : e3Each<e3_NODE>(nodes))
+        if (auto* object = static_cast<e3_RENDERABLE*>(node->CastObject(e3_TYPE_RENDERABLE)))
+            function(node, object);
+}
+
+// What equal materials have in common and is quick to compare.
+auto MergeKey(const MATERIAL3D* material)
+{
+    POINT3D colors[4];
+    const int ids[] = {e3_PARAM_DIFFUSE, e3_PARAM_AMBIENT, e3_PARAM_SPECULAR, e3_PARAM_EMISSIVE};
+    for (int i = 0; i < 4; ++i)
+        const_cast<MATERIAL3D*>(material)->GetParam(ids[i], reinterpret_cast<e3_WORD>(&colors[i]),
+                                                    e3_VALUE_POINT3D);
+    std::vector<float> key;
+    for (const POINT3D& color : colors)
+        key.insert(key.end(), {color.x, color.y, color.z});
+    return key;
+}
+
+} // namespace
+
+MATERIAL3D* TSCENE3D::CreateMaterial(uint32_t materialFlags)
+{
+    auto* const material = new MATERIAL3D(this);
+    if (materialFlags)
+        material->flags = materialFlags;
+    if (materials->count) {
+        float strength = 1;
+        material->SetParam(e3_PARAM_SPECULARSTRENGTH, reinterpret_cast<e3_WORD>(&strength),
+                           e3_VALUE_FLOAT);
+    }
+    materials->Insert(material);
+    if (sceneFlags & SCENE_FLAG_LOADING && loadingFileName) {
+        const std::wstring file = loadingFileName;
+        material->textureFolder.Set(file.substr(0, file.find_last_of(L"/\\") + 1).c_str());
+    }
+    FlushInfoStr();
+    Notify(e3_MSG_MATERIALCREATED, reinterpret_cast<e3_WORD>(material));
+    return material;
+}
+
+bool TSCENE3D::CanDeleteMaterial(e3_MATERIAL* material)
+{
+    bool isUsed = material == defaultMaterial;
+    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+        isUsed = isUsed || object->IsMaterialUsed(material, 0);
+    });
+    return !isUsed;
+}
+
+bool TSCENE3D::DeleteMaterial(e3_MATERIAL* material)
+{
+    if (materials->IndexOf(material) < 0)
+        return false;
+    Notify(e3_MSG_MATERIALDELETING, reinterpret_cast<e3_WORD>(material));
+    materials->DeleteItem(material);
+    FlushInfoStr();
+    Notify(e3_MSG_MATERIALDELETED, reinterpret_cast<e3_WORD>(material));
+    material->Release();
+    return true;
+}
+
+// Materials that the engine made for itself stay, whether something shows them just now or not.
+int TSCENE3D::DeleteUnUsedMaterials()
+{
+    const e3_PTR<e3_COLLECTION> used(GetUsedMaterialsList());
+    if (materials->count < 2 || !used)
+        return 0;
+    const std::unordered_set<void*> keep(used->items, used->items + used->count);
+    std::vector<MATERIAL3D*> unused;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials))
+        if (material != defaultMaterial && !(material->flags & e3_FLAG_AUXILIARY) &&
+            !keep.count(material))
+            unused.push_back(material);
+    for (MATERIAL3D* material : unused) {
+        materials->DeleteItem(material);
+        material->Release();
+    }
+    return static_cast<int>(unused.size());
+}
+
+e3_COLLECTION* TSCENE3D::GetUsedMaterialsList()
+{
+    constexpr uint32_t ALL = 255;
+    e3_PTR<e3_COLLECTION> result(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> ofObject(e3_COLLECTION::Create(32, 16));
+    std::unordered_set<MATERIAL3D*> found;
+    ForRenderables(nodeList, [&](e3_NODE* node, e3_RENDERABLE* object) {
+        if (node->flags & e3_FLAG_AUXILIARY)
+            return;
+        object->GetUsedMaterialsList(ofObject.get(), ALL);
+        for (MATERIAL3D* material : e3Each<MATERIAL3D>(ofObject.get()))
+            if (found.insert(material).second)
+                result->Insert(material);
+        ofObject->DeleteAll();
+    });
+    return found.empty() ? nullptr : result.release();
+}
+
+// --- Equal materials become one. MATERIAL3D::replacement is what a duplicate gives way to.
+
+int TSCENE3D::CanMergeMaterials()
+{
+    if (materials->count < 3)
+        return 0;
+    int duplicates = 0;
+    std::map<std::vector<float>, std::vector<MATERIAL3D*>> different;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
+        material->replacement = nullptr;
+        if (material == defaultMaterial || material->flags & e3_FLAG_AUXILIARY)
+            continue;
+        auto& alike = different[MergeKey(material)];
+        const auto equal = std::find_if(alike.begin(), alike.end(), [&](const MATERIAL3D* earlier) {
+            return *earlier == *material;
+        });
+        if (equal == alike.end()) {
+            alike.push_back(material);
+        } else {
+            material->replacement = *equal;
+            ++duplicates;
+        }
+    }
+    return duplicates;
+}
+
+bool TSCENE3D::DoMergeMaterials(int first)
+{
+    ForRenderables(nodeList, [](e3_NODE*, e3_RENDERABLE* object) { object->ReplaceMaterials(); });
+    std::vector<MATERIAL3D*> replaced;
+    for (int i = first; i < materials->count; ++i)
+        if (auto* material = static_cast<MATERIAL3D*>(materials->At(i)); material->replacement)
+            replaced.push_back(material);
+    for (MATERIAL3D* material : replaced)
+        DeleteMaterial(material);
+    return true;
+}
+
+int TSCENE3D::MergeMaterials()
+{
+    const int duplicates = CanMergeMaterials();
+    if (duplicates)
+        DoMergeMaterials(1);
+    return duplicates;
+}
+
+// --- Their look
+
+void TSCENE3D::SetDefaultMaterial(bool on)
+{
+    if (static_cast<bool>(sceneFlags & SCENE_FLAG_DEFAULTMATERIALS) == on)
+        return;
+    sceneFlags ^= SCENE_FLAG_DEFAULTMATERIALS;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
+        if (material->flags & e3_FLAG_AUXILIARY)
+            continue;
+        if (on) {
+            material->Copy(nullptr);
+            material->SetDefault();
+        } else {
+            material->Restore();
+            const auto* const picture = static_cast<TPicture*>(material->GetPicture(0));
+            if (picture && !picture->handle)
+                sceneFlags &= ~SCENE_FLAG_TEXTURESLOADED;
+        }
+        material->Update(0);
+    }
+    sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
+    DoneSmoothGroups();
+}
+
+void TSCENE3D::UpdateMaterials()
+{
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials))
+        material->Update(0);
+}
+
+void TSCENE3D::UpdateMaterialTransparency(MATERIAL3D* material)
+{
+    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+        if (!material || object->IsMaterialUsed(material, 0))
+            object->SortFaces();
+    });
+}
+
+// A sphere for each material, in rows.
+void TSCENE3D::CreateMaterialsPreview(e3_CONTEXT* context)
+{
+    std::vector<MATERIAL3D*> shown;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials))
+        if (material != defaultMaterial && !(material->flags & e3_FLAG_AUXILIARY))
+            shown.push_back(material);
+    if (shown.empty())
+        return;
+
+    constexpr float DISTANCE = 2.4f;
+    const int columns = static_cast<int>(std::ceil(std::sqrt(shown.size())));
+    for (int i = 0; i < static_cast<int>(shown.size()); ++i) {
+        e3_NODE* const node = CreateChild(0, nullptr, "e3_pobj_sphere");
+        MATRIX3D place;
+        place.SetTranslate(POINT3D(DISTANCE * (i % columns), DISTANCE * (i / columns), 0));
+        node->SetMatrix(&place, false);
+        wchar_t name[64] = L"";
+        shown[i]->GetNameW(name, 64);
+        node->SetNameW(name);
+        if (!node->object)
+            continue;
+        float radius = 1;
+        node->object->SetParam(32768, reinterpret_cast<e3_WORD>(&radius), e3_VALUE_FLOAT);
+        for (const auto& [id, value] : {std::pair(32775, 32), {32776, 32}, {32870, 1}, {32875, 1}})
+            node->object->SetParam(id, value, e3_VALUE_INT);
+        if (auto* sphere = static_cast<e3_RENDERABLE*>(node->CastObject(e3_TYPE_RENDERABLE)))
+            sphere->SetMaterial(shown[i]);
+    }
+    UpdateBoundingBox(context);
+    gridBox = bounds;
+}

@@ -1,0 +1,164 @@
+#include "MessageLog.h"
+#include "TestObject.h"
+#include "TestScene.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace
+{
+
+class Scene : public testing::Test
+{
+protected:
+    e3_NODE* Add(e3_NODE* parent = nullptr)
+    {
+        return (parent ? parent : scene.get())->CreateChild(0, nullptr, nullptr);
+    }
+    std::vector<e3_NODE*> Selection() const
+    {
+        const auto each = e3Each<e3_NODE>(scene->selection);
+        std::vector<e3_NODE*> nodes;
+        for (e3_NODE* node : each)
+            nodes.push_back(node);
+        return nodes;
+    }
+
+    e3_PTR<TestScene> scene{new TestScene};
+};
+
+} // namespace
+
+TEST_F(Scene, BeginsWithADefaultMaterialAndSharedSettings)
+{
+    ASSERT_EQ(scene->materials->count, 1);
+    EXPECT_EQ(scene->materials->At(0), scene->defaultMaterial);
+    EXPECT_TRUE(scene->IsTypeOf("e3_scene"));
+    EXPECT_FALSE(scene->IsTypeOf("e3_scenes"));
+    EXPECT_TRUE(scene->IsTypeOf(e3_TYPE_NODE));
+    EXPECT_FALSE(scene->IsTypeOf(e3_TYPE_MESH));
+
+    CREATESCENESTRUCT info;
+    info.render = scene->render;
+    const e3_PTR<TSCENE3D> other(new TSCENE3D(&info));
+    scene->SetColor(SCENE_COLOR_BACKGROUND, 0x123456);
+    EXPECT_EQ(other->GetColor(SCENE_COLOR_BACKGROUND), 0x123456u);
+    EXPECT_EQ(scene->render->switches, 0x18750000u);
+}
+
+TEST_F(Scene, KnowsItsColors)
+{
+    e3_NODE* const node = Add();
+    const e3_PTR<TestObject> object(new TestObject);
+    node->SetObject(object.get());
+    const struct {
+        int index;
+        bool isStored;
+        uint32_t then;
+    } cases[] = {{SCENE_COLOR_WIREFRAME, true, 0x010203},
+                 {SCENE_COLOR_EXTRA + 3, false, 0x010203},
+                 {SCENE_COLOR_COUNT, false, 0xFFFFFFFF},
+                 {-1, false, 0xFFFFFFFF}};
+    for (const auto& test : cases) {
+        EXPECT_EQ(scene->SetColor(test.index, 0x010203), test.isStored);
+        EXPECT_EQ(scene->GetColor(test.index), test.then);
+    }
+    EXPECT_EQ(node->wireColor, 0x010203u);
+}
+
+TEST_F(Scene, RepaintsOnceForAllThatChangesWhileItIsLocked)
+{
+    scene->Lock();
+    scene->Lock();
+    scene->sceneFlags |= SCENE_FLAG_REPAINTPENDING;
+    scene->updates.clear();
+    scene->UnLock();
+    EXPECT_TRUE(scene->updates.empty());
+    scene->UnLock();
+    scene->UnLock(); // one too many
+    EXPECT_THAT(scene->updates, ElementsAre(SCREEN_REPAINT));
+    EXPECT_EQ(scene->lockCount, 0);
+}
+
+TEST_F(Scene, SelectsNodes)
+{
+    e3_NODE *const a = Add(), *const b = Add(a), *const c = Add(), *const own = Add();
+    own->flags |= e3_FLAG_AUXILIARY;
+    const struct {
+        e3_NODE* node;
+        uint32_t flags;
+        bool hasChanged;
+        std::vector<e3_NODE*> then;
+        e3_NODE* current;
+    } cases[] = {
+        {c, SELECT_ON, true, {c}, c},
+        {a, SELECT_ON | SELECT_KEEP, true, {a, c}, a},
+        {a, SELECT_ON | SELECT_KEEP, false, {a, c}, a},
+        {nullptr, SELECT_KEEP, false, {a, c}, a},
+        {a, SELECT_KEEP, true, {c}, c},
+        {b, SELECT_ON | SELECT_SILENT, true, {b}, b},
+        {nullptr, 0, true, {}, nullptr},
+    };
+    for (const auto& test : cases) {
+        EXPECT_EQ(scene->SelectNode(test.node, test.flags), test.hasChanged);
+        EXPECT_EQ(Selection(), test.then);
+        EXPECT_EQ(scene->GetSelected(), test.current);
+    }
+    scene->SelectAll(true);
+    EXPECT_EQ(Selection(), (std::vector<e3_NODE*>{a, b, c}));
+    scene->SelectNode(b, 0);
+    scene->SelectNode(b, SELECT_ON);
+    scene->InvertSelection();
+    EXPECT_EQ(Selection(), (std::vector<e3_NODE*>{a, c}));
+}
+
+TEST_F(Scene, MakesOneOfEqualMaterials)
+{
+    MATERIAL3D* const red = scene->CreateMaterial(0);
+    POINT3D color(1, 0, 0);
+    red->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&color), e3_VALUE_POINT3D);
+    MATERIAL3D* const gray = scene->CreateMaterial(0);
+    MATERIAL3D* const alsoRed = scene->CreateMaterial(0);
+    alsoRed->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&color), e3_VALUE_POINT3D);
+    MATERIAL3D* const engines = scene->CreateMaterial(e3_FLAG_AUXILIARY);
+
+    EXPECT_EQ(scene->CanMergeMaterials(), 1);
+    EXPECT_EQ(alsoRed->replacement, red);
+    EXPECT_EQ(scene->MergeMaterials(), 1);
+    EXPECT_THAT(std::vector<void*>(scene->materials->items,
+                                   scene->materials->items + scene->materials->count),
+                ElementsAre(scene->defaultMaterial, red, gray, engines));
+}
+
+TEST_F(Scene, ShowsTheDefaultLookAndBack)
+{
+    MATERIAL3D* const red = scene->CreateMaterial(0);
+    POINT3D color(1, 0, 0), shown;
+    red->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&color), e3_VALUE_POINT3D);
+    for (const bool on : {true, true, false}) {
+        scene->SetDefaultMaterial(on);
+        red->GetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&shown), e3_VALUE_POINT3D);
+        EXPECT_EQ(shown == color, !on);
+    }
+}
+
+TEST_F(Scene, ReportsTheEndOfMemoryOnce)
+{
+    const e3_PTR<TSCENE3D> plain(new TSCENE3D(nullptr));
+    EXPECT_EQ(plain->OnError(E3_OUTOFMEMORY), E3_OUTOFMEMORY);
+    EXPECT_TRUE(plain->sceneFlags & SCENE_FLAG_OUTOFMEMORY);
+    EXPECT_EQ(plain->Alloc(0), nullptr);
+    EXPECT_EQ(plain->Alloc(-1), nullptr);
+    char* const large = static_cast<char*>(plain->Alloc(200000));
+    ASSERT_TRUE(large);
+    large[199999] = 1;
+}
+
+TEST_F(Scene, TellsWhatItHolds)
+{
+    const e3_PTR<TestObject> object(new TestObject(e3_TYPE_LIGHT));
+    for (int i = 0; i < 3; ++i)
+        Add()->SetObject(object.get());
+    EXPECT_EQ(scene->GetObjectUsage(object.get()), 3);
+}
