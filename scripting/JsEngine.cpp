@@ -1,16 +1,16 @@
 #include "scripting/JsEngine.h"
 
-#include <array>
-#include <initializer_list>
-
 #include "Base/QxContext.h"
 #include "scripting/classes/Array.h"
 #include "scripting/classes/Date.h"
+#include "scripting/classes/Error.h"
 #include "scripting/classes/Function.h"
+#include "scripting/classes/Global.h"
 #include "scripting/classes/Imports.h"
 #include "scripting/classes/Math.h"
 #include "scripting/classes/Number.h"
 #include "scripting/classes/Object.h"
+#include "scripting/classes/Reflection.h"
 #include "scripting/CodeGen.h"
 #include "scripting/CompiledScript.h"
 #include "scripting/EngineGuard.h"
@@ -35,18 +35,24 @@ struct BuiltinClass {
 
 template<class Class> Dispatcher* make() { return new Class; }
 
-constexpr std::initializer_list<BuiltinClass> CLASSES = {
+// clang-format off
+constexpr BuiltinClass CLASSES[] = {
     {make<jsObjectClass>, false},
     {make<jsFunctionClass>, false},
+    {make<jsGlobalClass>, true},
     {make<jsArrayClass>, false},
     {make<jsBooleanClass>, false},
     {make<jsNumberClass>, false},
     {make<jsMathClass>, false},
     {make<jsDateClass>, false},
+    {make<jsErrorClass>, false},
     {make<jsImportsClass>, false},
+    {make<jsReflectionInfoClass>, false},
+    {make<jsReflectionClass>, false},
 };
+// clang-format on
 
-std::array<Dispatcher*, CLASSES.size()> gClasses;
+Dispatcher* gClasses[std::size(CLASSES)];
 
 // Names the engine as the thread's for as long as it compiles.
 class Current
@@ -70,8 +76,8 @@ Engine* Engine::createEngine(Type) { return new jsEngine; }
 
 jsEngine::jsEngine()
 {
-    for (size_t i = 0; i < gClasses.size(); ++i)
-        addDispatcher(*gClasses[i], CLASSES.begin()[i].isGlobal);
+    for (size_t i = 0; i < std::size(CLASSES); ++i)
+        addDispatcher(*gClasses[i], CLASSES[i].isGlobal);
 }
 
 Workspace* jsEngine::createWorkspace() { return new Workspace(*this); }
@@ -141,9 +147,9 @@ Script* jsEngine::build(const String& text, const String& fileName, int firstLin
 void WqJSEngineSetup(bool start)
 {
     using namespace QxScript;
-    for (size_t i = 0; i < gClasses.size(); ++i) {
+    for (size_t i = 0; i < std::size(CLASSES); ++i) {
         if (start)
-            gClasses[i] = CLASSES.begin()[i].make();
+            gClasses[i] = CLASSES[i].make();
         else
             delete gClasses[i];
     }

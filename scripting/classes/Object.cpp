@@ -1,6 +1,7 @@
 #include "scripting/classes/Object.h"
 
 #include "Live/QxLiveObject.h"
+#include "scripting/classes/Reflection.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/WQContext.h"
@@ -83,8 +84,8 @@ bool translate(Object& object, String& text)
     const String locale = engine.locale.isEmpty() ? Localizer::getLocale() : engine.locale;
     const int cut = locale.find('_');
     const String language = cut < 0 ? locale : locale.substr(0, cut);
-    for (const String& name : {locale + "_Unix", locale, language + "_Unix", language,
-                               String("en")}) {
+    for (const String& name :
+         {locale + "_Unix", locale, language + "_Unix", language, String("en")}) {
         const int id = DataPool::get().add(name);
         if (!object.hasOwn(id))
             continue;
@@ -231,10 +232,13 @@ void watch(Arguments& a)
 
 void unwatch(Arguments& a) { self(a).removeWatch(DataPool::get().add(a.arg(0))); }
 
+void reflect(Arguments& a) { jsReflectionClass::create(a.answer(), *a.object()); }
+
 const PropEntry rows[] = {
     {"__proto__", 0, 0xE, __proto__, "object"},
     {"__count__", 0, 0xF, __count__, "number"},
     {"__class__", 0, 0xF, __class__, "string"},
+    {"reflect", 0, 0xF, reflect, "Reflection"},
     {"Object", 1, 0x1020, Object_ctor, "Object,what:any"},
     {"toString", 0, 0x20, toString, "string"},
     {"toLocaleString", 1, 0x20, toLocaleString, "string"},
