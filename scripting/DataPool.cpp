@@ -272,7 +272,9 @@ String DataPoolData::get(int number) const
     if (number < 0 || number >= count())
         return String();
     const size_t start = offsets[number];
-    return String(&buffer[start], static_cast<int>(offsets[number + 1] - start) - 1);
+    String text;
+    text.add(&buffer[start], static_cast<int>(offsets[number + 1] - start) - 1);
+    return text;
 }
 
 // --- The pool

@@ -11,6 +11,7 @@
 #include "scripting/classes/Number.h"
 #include "scripting/classes/Object.h"
 #include "scripting/classes/Reflection.h"
+#include "scripting/classes/String.h"
 #include "scripting/CodeGen.h"
 #include "scripting/CompiledScript.h"
 #include "scripting/EngineGuard.h"
@@ -43,12 +44,14 @@ constexpr BuiltinClass CLASSES[] = {
     {make<jsArrayClass>, false},
     {make<jsBooleanClass>, false},
     {make<jsNumberClass>, false},
+    {make<jsStringClass>, false},
     {make<jsMathClass>, false},
     {make<jsDateClass>, false},
     {make<jsErrorClass>, false},
     {make<jsImportsClass>, false},
     {make<jsReflectionInfoClass>, false},
     {make<jsReflectionClass>, false},
+    {make<jsRegExpClass>, false},
 };
 // clang-format on
 
@@ -80,7 +83,12 @@ jsEngine::jsEngine()
         addDispatcher(*gClasses[i], CLASSES[i].isGlobal);
 }
 
-Workspace* jsEngine::createWorkspace() { return new Workspace(*this); }
+// The global object's record: everything else begins anew with it.
+Workspace* jsEngine::createWorkspace()
+{
+    lastMatch = std::make_unique<reGlobals>();
+    return new Workspace(*this);
+}
 
 void jsEngine::createScriptlet(WQVariant& result, Script& script, bool global)
 {

@@ -1,6 +1,9 @@
 // The engine that hosts get: a RealEngine with the compiler and the built-in classes.
 #pragma once
 
+#include <memory>
+
+#include "scripting/classes/RegExp.h"
 #include "scripting/RealEngine.h"
 
 namespace QxScript
@@ -16,9 +19,13 @@ public:
     Script* compileScript(const QxCore::String& text, const QxCore::String* fileName, int firstLine,
                           const QxCore::String* parameters) override;
 
+    reGlobals& getLastMatch() { return *lastMatch; }
+
 private:
     Script* build(const QxCore::String& text, const QxCore::String& fileName, int firstLine,
                   bool isFunction);
+
+    std::unique_ptr<reGlobals> lastMatch; // since the last reset
 };
 
 } // namespace QxScript

@@ -185,7 +185,9 @@ void jsOpFunction::getInner(std::vector<const jsOpStatement*>& out) const
 
 const jsOpStatement* jsOpFunction::findLine(int at) const
 {
-    return at >= 0 && at == endLine ? this : jsOpStatement::findLine(at);
+    // A statement on the line of the closing brace comes first: it runs first.
+    const jsOpStatement* const found = jsOpStatement::findLine(at);
+    return !found && at >= 0 && at == endLine ? this : found;
 }
 
 // The variables of a script are properties of the record that it runs in.

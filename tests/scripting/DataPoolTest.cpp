@@ -51,10 +51,14 @@ TEST_F(DataPoolTest, EqualTextsHaveOneIdAndCapitalsShowInIt)
 
 TEST_F(DataPoolTest, TextsWithAZeroInThemKeepTheirEnds)
 {
-    const unsigned short units[] = {'a', 0, 'b'};
-    const int id = pool.add(QxCore::String(units, 3));
-    EXPECT_NE(id, pool.add("a"));
-    EXPECT_EQ(pool.getSymbol(id).length(), 3);
+    for (const unsigned short first : {u'a', u'\0'}) {
+        const unsigned short units[] = {first, 0, 'b'};
+        QxCore::String text;
+        text.add(units, 3);
+        const int id = pool.add(text);
+        EXPECT_NE(id, pool.add(units));
+        EXPECT_TRUE(pool.getSymbol(id) == text);
+    }
 }
 
 TEST_F(DataPoolTest, ATextThatHasTwoFixedIdsFindsTheLaterOne)

@@ -1,0 +1,601 @@
+#include "scripting/classes/RegExp.h"
+
+#include <algorithm>
+#include <limits>
+#include <memory>
+
+#include "scripting/DataPool.h"
+#include "scripting/JsEngine.h"
+#include "scripting/Object.h"
+#include "scripting/Workspace.h"
+
+using namespace QxCore;
+
+namespace QxScript
+{
+
+namespace
+{
+
+constexpr int NOWHERE = std::numeric_limits<int>::max(); // a start that never matches
+
+const int& lastIndexID()
+{
+    static const int id = DataPool::get().add("lastIndex");
+    return id;
+}
+
+reGlobals& globalsOf(Object& object)
+{
+    return static_cast<jsEngine*>(object.getEngine())->getLastMatch();
+}
+
+const RegExp* patternOf(Object* object)
+{
+    return object && object->getClass() == CLASS_REGEXP ? object->getValue().getRegExp() : nullptr;
+}
+
+int getLastIndex(Object& object)
+{
+    const Owned value(object.get(lastIndexID()));
+    if (value->tag == Value::INTEGER && value->asInteger() >= 0)
+        return value->asInteger();
+    const double number = value->tag == Value::UNDEFINED ? -1 : numberOf(value);
+    return number >= 0 && number <= NOWHERE ? static_cast<int>(number) : NOWHERE;
+}
+
+void setLastIndex(Object& object, int index) { object.write(lastIndexID(), Value(index)); }
+
+bool isGlobal(const RegExp& pattern, const reGlobals& globals)
+{
+    return (pattern.getFlags() | globals.forcedFlags) & RegExp::GLOBAL;
+}
+
+Value partOf(const String& text, const Capture& slot)
+{
+    return Value(text.substr(slot.start, slot.end - slot.start));
+}
+
+// Ends what it holds, unless an array takes it over.
+class ValueList
+{
+public:
+    ValueList() = default;
+    ValueList(const ValueList&) = delete;
+    ValueList& operator=(const ValueList&) = delete;
+    ~ValueList()
+    {
+        for (const Value value : values)
+            drop(value);
+    }
+
+    void add(Value value) // takes it over
+    {
+        Owned holder(value);
+        values.push_back(value);
+        holder.give();
+    }
+    void add(const String& text, const std::vector<Capture>& slots, size_t first)
+    {
+        for (size_t i = first; i < slots.size(); ++i)
+            add(slots[i].start < 0 ? Value() : partOf(text, slots[i]));
+    }
+    Value toArray(RealEngine& engine)
+    {
+        std::vector<Value> given;
+        given.swap(values);
+        return engine.makeArray(given.data(), static_cast<int>(given.size()));
+    }
+
+    std::vector<Value> values;
+};
+
+// An array that also says where the match was.
+Value toResult(RealEngine& engine, ValueList& list, int index, const String& text)
+{
+    static const int indexID = DataPool::get().add("index");
+    static const int inputID = DataPool::get().add("input");
+    const Value result = list.toArray(engine);
+    result.asObject()->write(indexID, Value(index));
+    result.asObject()->write(inputID, Value(text));
+    return result;
+}
+
+std::unique_ptr<RegExp> newRegExp(const String& pattern, const String& letters)
+{
+    int flags = 0;
+    for (int i = 0; i < letters.length(); ++i) {
+        const int flag = letters[i] == 'g'   ? RegExp::GLOBAL
+                         : letters[i] == 'i' ? RegExp::IGNORE_CASE
+                         : letters[i] == 'm' ? RegExp::MULTILINE
+                                             : 0;
+        if (!flag)
+            return nullptr;
+        flags |= flag;
+    }
+    auto made = std::make_unique<RegExp>(pattern, flags);
+    return made->good() ? std::move(made) : nullptr;
+}
+
+String textOr(const Variant& value, const char* other)
+{
+    return value.tag() == TYPE_UNDEFINED ? String(other) : value.toString();
+}
+
+// --- The handlers
+
+void RegExp_ctor(Arguments& a)
+{
+    RealEngine& engine = a.realEngine();
+    const Variant& source = a.arg(0);
+    const RegExp* const copied = patternOf(asScript(source).getObject());
+    const bool hasFlags = a.arg(1).tag() != TYPE_UNDEFINED;
+    if (a.code != CODE_CTOR) {
+        if (copied && !hasFlags)
+            a.answer() = source;
+        else
+            engine.makeObject(a.answer(), CLASS_REGEXP, a.args, nullptr);
+        return;
+    }
+    Object& self = *a.object();
+    if (self.getValue().getRegExp())
+        return;
+    const String flags = textOr(a.arg(1), "");
+    if (copied) {
+        if (hasFlags)
+            engine.setError(ERR_BADARGUMENT, flags, -1, false);
+        engine.setRegExp(self, *copied);
+    } else if (const auto made = newRegExp(textOr(source, ""), flags)) {
+        engine.setRegExp(self, *made);
+    } else {
+        engine.setError(ERR_SYNTAX);
+    }
+}
+
+void compile(Arguments& a)
+{
+    if (const auto made = newRegExp(textOr(a.arg(0), ""), textOr(a.arg(1), "")))
+        a.realEngine().setRegExp(*a.object(), *made);
+    else
+        a.engine->setError(ERR_SYNTAX);
+}
+
+void toString(Arguments& a)
+{
+    String text("/");
+    if (const RegExp* const pattern = patternOf(a.object())) {
+        text += pattern->getPattern();
+        text += '/';
+        for (const auto& [flag, letter] :
+             {std::pair(RegExp::GLOBAL, 'g'), std::pair(RegExp::IGNORE_CASE, 'i'),
+              std::pair(RegExp::MULTILINE, 'm')})
+            if (pattern->getFlags() & flag)
+                text += letter;
+    }
+    a.result->setString(text);
+}
+
+Value execute(Object& self, const RegExp& pattern, const String& text)
+{
+    reGlobals& globals = globalsOf(self);
+    int start = 0;
+    if (isGlobal(pattern, globals)) {
+        start = getLastIndex(self);
+        if (start >= text.length()) {
+            setLastIndex(self, 0);
+            return Value::null();
+        }
+    }
+    if (!globals.match(pattern, text, start))
+        return Value::null();
+    const Capture all = globals.captures[0];
+    ValueList list;
+    for (const Capture& slot : globals.captures)
+        list.add(slot.start < 0 ? Value(String()) : partOf(text, slot));
+    const Value result = toResult(*self.getEngine(), list, all.start, text);
+    setLastIndex(self, all.end);
+    return result;
+}
+
+void exec(Arguments& a)
+{
+    a.result->setNull();
+    const RegExp* const pattern = patternOf(a.object());
+    if (!pattern)
+        return;
+    const bool hasText = a.arg(0).tag() != TYPE_UNDEFINED;
+    const String text = hasText ? a.arg(0).toString() : globalsOf(*a.object()).input;
+    if (!hasText && text.isEmpty())
+        a.engine->setError(ERR_SYNTAX);
+    else
+        toVariant(Owned(execute(*a.object(), *pattern, text)), *a.result);
+}
+
+bool testPattern(Object& self, const RegExp& pattern, const String& text)
+{
+    reGlobals& globals = globalsOf(self);
+    return globals.match(pattern, text, isGlobal(pattern, globals) ? getLastIndex(self) : 0);
+}
+
+void test(Arguments& a)
+{
+    const RegExp* const pattern = patternOf(a.object());
+    const String text =
+        a.arg(0).tag() != TYPE_UNDEFINED ? a.arg(0).toString() : globalsOf(*a.object()).input;
+    a.result->setBool(pattern && testPattern(*a.object(), *pattern, text));
+}
+
+template<typename Answer> Value quick(Value self, const Value* args, int count, Answer answer)
+{
+    Object* const object = self.getObject();
+    const RegExp* const pattern = patternOf(object);
+    return pattern && count && args[0].tag == Value::TEXT
+               ? Value(answer(*object, *pattern, args[0].asText()))
+               : Value::hole();
+}
+
+Value quickExec(RealEngine&, Value self, const Value* args, int count)
+{
+    return quick(self, args, count, execute);
+}
+
+Value quickTest(RealEngine&, Value self, const Value* args, int count)
+{
+    return quick(self, args, count, testPattern);
+}
+
+// --- What the class knows of the last match
+
+enum ValueCode : int {
+    CODE_LASTMATCH = fourChars("LstM"),
+    CODE_LASTPAREN = fourChars("LstP"),
+    CODE_LEFT = fourChars("Left"),
+    CODE_RIGHT = fourChars("Rght"),
+    CODE_INPUT = fourChars("Inpt"),
+    CODE_GLOBAL = fourChars("Glob"),
+    CODE_IGNORECASE = fourChars("Ignc"),
+    CODE_MULTILINE = fourChars("Mult"),
+};
+
+int flagOf(int code)
+{
+    return code == CODE_GLOBAL       ? RegExp::GLOBAL
+           : code == CODE_IGNORECASE ? RegExp::IGNORE_CASE
+           : code == CODE_MULTILINE  ? RegExp::MULTILINE
+                                     : 0;
+}
+
+const PropEntry rows[] = {
+    {"RegExp", 1, 0x1020, RegExp_ctor, "RegExp,pattern:string,flags:string"},
+    {"toString", 1, 0x420, toString, "string"},
+    {"compile", 1, 0x420, compile, "boolean,pattern:string"},
+    {"exec", 1, 0x420, exec, "Array,text:string"},
+    {"", 1, 0x420, exec, nullptr},
+    {"test", 1, 0x420, test, "boolean,text:string"},
+    {"$1", 1, 0x1F, nullptr, "string"},
+    {"$2", 2, 0x1F, nullptr, "string"},
+    {"$3", 3, 0x1F, nullptr, "string"},
+    {"$4", 4, 0x1F, nullptr, "string"},
+    {"$5", 5, 0x1F, nullptr, "string"},
+    {"$6", 6, 0x1F, nullptr, "string"},
+    {"$7", 7, 0x1F, nullptr, "string"},
+    {"$8", 8, 0x1F, nullptr, "string"},
+    {"$9", 9, 0x1F, nullptr, "string"},
+    {"$&", CODE_LASTMATCH, 0x1F, nullptr, "string"},
+    {"$'", CODE_RIGHT, 0x1F, nullptr, "string"},
+    {"$`", CODE_LEFT, 0x1F, nullptr, "string"},
+    {"$+", CODE_LASTPAREN, 0x1F, nullptr, "string"},
+    {"$_", CODE_INPUT, 0x1E, nullptr, "string"},
+    {"$*", CODE_MULTILINE, 0x1E, nullptr, "string"},
+    {"lastMatch", CODE_LASTMATCH, 0x1F, nullptr, "string"},
+    {"lastParen", CODE_LASTPAREN, 0x1F, nullptr, "string"},
+    {"leftContext", CODE_LEFT, 0x1F, nullptr, "string"},
+    {"rightContext", CODE_RIGHT, 0x1F, nullptr, "string"},
+    {"global", CODE_GLOBAL, 0x1E, nullptr, "boolean"},
+    {"ignoreCase", CODE_IGNORECASE, 0x1E, nullptr, "boolean"},
+    {"multiline", CODE_MULTILINE, 0x1E, nullptr, "boolean"},
+    {"input", CODE_INPUT, 0x1E, nullptr, "string"},
+    {},
+};
+
+const QuickEntry quickRows[] = {{"exec", quickExec}, {"test", quickTest}, {}};
+
+// --- Replacing
+
+// Whether a match depends on the units before it.
+bool looksBack(const String& pattern)
+{
+    return pattern.find('^') >= 0 || pattern.find("\\b") >= 0 || pattern.find("\\B") >= 0;
+}
+
+// The text of a replacement in progress: what is done, and what is left of the original. Matching
+// goes on as if both were one text, so for a pattern that looks back the unit before the rest is
+// the last one that was written.
+class WorkText
+{
+public:
+    WorkText(const String& text, bool looksBack) : rest(text), looksBack(looksBack) {}
+
+    // What scripts see: the text with what has been replaced so far.
+    String whole() const { return done + rest.substr(at); }
+    int length() const { return done.length() + rest.length() - at; }
+    const String& subject() const { return rest; }
+    int position() const { return at; }
+    // Where a place in the subject lies in the whole text.
+    int offset() const { return done.length() - at; }
+
+    void replace(const Capture& match, const String& replacement)
+    {
+        done.add(rest.units() + at, match.start - at);
+        done += replacement;
+        at = match.end;
+        if (match.start == match.end && at < rest.length())
+            done += rest[at++];
+        if (at >= rest.length() || !looksBack)
+            return;
+        if (done.isEmpty()) {
+            rest.erase(0, at);
+            at = 0;
+        } else if (rest[at - 1] != done[done.length() - 1]) {
+            rest.set(at - 1, done[done.length() - 1]);
+        }
+    }
+
+private:
+    String done;
+    String rest;
+    int at = 0; // where the rest begins
+    const bool looksBack;
+};
+
+std::vector<Capture> moved(std::vector<Capture> slots, int offset)
+{
+    for (Capture& slot : slots) {
+        if (slot.start >= 0) {
+            slot.start += offset;
+            slot.end += offset;
+        }
+    }
+    return slots;
+}
+
+bool isDigit(unsigned short unit) { return unit >= '0' && unit <= '9'; }
+
+// Fills in "$1", "$&" and the like.
+String expanded(const String& replacement, const WorkText& work, const std::vector<Capture>& slots)
+{
+    const String& text = work.subject();
+    const int count = static_cast<int>(slots.size());
+    String out;
+    const auto addSlot = [&](int index) {
+        if (index < count && slots[index].start >= 0)
+            out.add(text.units() + slots[index].start, slots[index].end - slots[index].start);
+    };
+    for (int i = 0; i < replacement.length() && replacement[i]; ++i) {
+        const unsigned short next =
+            replacement[i] == '$' && i + 1 < replacement.length() ? replacement[i + 1] : 0;
+        switch (next) {
+        case '$':
+            out += '$';
+            break;
+        case '&':
+            addSlot(0);
+            break;
+        case '+':
+            addSlot(count - 1);
+            break;
+        case '_':
+            out += work.whole();
+            break;
+        case '`':
+            out += work.whole().substr(0, slots[0].start + work.offset());
+            break;
+        case '\'':
+            out.add(text.units() + slots[0].end, text.length() - slots[0].end);
+            break;
+        default:
+            if (!isDigit(next) || next == '0') {
+                out += replacement[i];
+                continue;
+            }
+            int index = next - '0';
+            for (; i + 2 < replacement.length() && isDigit(replacement[i + 2]); ++i) {
+                const int longer = index * 10 + replacement[i + 2] - '0';
+                if (longer >= count)
+                    break;
+                index = longer;
+            }
+            addSlot(index);
+        }
+        ++i;
+    }
+    return out;
+}
+
+} // namespace
+
+// --- The last match
+
+bool reGlobals::find(const RegExp& pattern, const String& subject, int start,
+                     std::vector<Capture>& found) const
+{
+    found.resize(pattern.getCaptureLength());
+    if ((pattern.getFlags() | forcedFlags) == pattern.getFlags())
+        return pattern.match(subject, start, found[0]);
+    return RegExp(pattern.getPattern(), pattern.getFlags() | forcedFlags)
+        .match(subject, start, found[0]);
+}
+
+void reGlobals::record(const String& subject, const std::vector<Capture>& found)
+{
+    text = subject;
+    captures = found;
+}
+
+bool reGlobals::match(const RegExp& pattern, const String& subject, int start)
+{
+    if (!find(pattern, subject, start, spare))
+        return false;
+    captures.swap(spare);
+    text = subject;
+    return true;
+}
+
+String reGlobals::getCapture(size_t index) const
+{
+    if (index >= captures.size() || captures[index].start < 0)
+        return String();
+    return text.substr(captures[index].start, captures[index].end - captures[index].start);
+}
+
+// --- The class
+
+jsRegExpClass::jsRegExpClass()
+{
+    registerProperties(0, rows, "RegExp");
+    registerQuick(quickRows, "RegExp");
+}
+
+void jsRegExpClass::get(Arguments& a)
+{
+    const reGlobals& globals = static_cast<jsEngine*>(a.engine)->getLastMatch();
+    if (const int flag = flagOf(a.code)) {
+        a.result->setBool(globals.forcedFlags & flag);
+        return;
+    }
+    const Capture all = globals.captures.empty() ? Capture() : globals.captures[0];
+    String text;
+    if (a.code >= 1 && a.code <= 9)
+        text = globals.getCapture(a.code);
+    else if (a.code == CODE_LASTMATCH)
+        text = globals.getCapture(0);
+    else if (a.code == CODE_LASTPAREN && globals.captures.size() > 1)
+        text = globals.getCapture(globals.captures.size() - 1);
+    else if (a.code == CODE_LEFT && all.start > 0)
+        text = globals.text.substr(0, all.start);
+    else if (a.code == CODE_RIGHT && all.start >= 0)
+        text = globals.text.substr(all.end);
+    else if (a.code == CODE_INPUT)
+        text = globals.input;
+    a.result->setString(text);
+}
+
+void jsRegExpClass::put(Arguments& a)
+{
+    reGlobals& globals = static_cast<jsEngine*>(a.engine)->getLastMatch();
+    if (a.code == CODE_INPUT)
+        globals.input = a.arg(0).toString();
+    else if (const int flag = flagOf(a.code))
+        globals.forcedFlags =
+            a.arg(0).getBool() ? globals.forcedFlags | flag : globals.forcedFlags & ~flag;
+}
+
+// --- Patterns for String
+
+Value jsRegExpClass::stringMatch(const String& text, Object& object)
+{
+    if (!patternOf(&object))
+        return Value::null();
+    const RegExp pattern(*patternOf(&object)); // a host that is asked meanwhile may change it
+    RealEngine& engine = *object.getEngine();
+    reGlobals& globals = globalsOf(object);
+    ValueList list;
+    int index = -1;
+    if (!(pattern.getFlags() & RegExp::GLOBAL)) {
+        if (globals.match(pattern, text, 0)) {
+            index = globals.captures[0].start;
+            list.add(text, globals.captures, 0);
+        }
+    } else {
+        for (int at = 0; index < 0 && engine.good() && globals.match(pattern, text, at);) {
+            const Capture all = globals.captures[0];
+            list.add(partOf(text, all));
+            at = all.end + (all.start == all.end);
+            if (at >= text.length())
+                index = all.start;
+        }
+    }
+    return list.values.empty() ? Value::null() : toResult(engine, list, index, text);
+}
+
+// It goes on where the last search with the same object ended.
+Value jsRegExpClass::stringSearch(const String& text, Object& object)
+{
+    const RegExp* const pattern = patternOf(&object);
+    const bool isFound = pattern && globalsOf(object).match(*pattern, text, getLastIndex(object));
+    const Capture all = isFound ? globalsOf(object).captures[0] : Capture();
+    setLastIndex(object, all.end);
+    return Value(all.start);
+}
+
+// The limit counts matches. Behind a match at the end of the text there is no empty piece.
+Value jsRegExpClass::stringSplit(const String& text, Object& object, unsigned limit)
+{
+    RealEngine& engine = *object.getEngine();
+    reGlobals& globals = globalsOf(object);
+    const RegExp pattern = patternOf(&object) ? *patternOf(&object) : RegExp();
+    ValueList list;
+    int piece = 0, at = 0;
+    for (; limit && engine.good(); --limit) {
+        // Nothing matches between all units, but a piece has one at least.
+        bool isFound;
+        while ((isFound = globals.match(pattern, text, at)) && globals.captures[0].end == piece)
+            ++at;
+        if (!isFound)
+            break;
+        const Capture all = globals.captures[0];
+        list.add(Value(text.substr(piece, all.start - piece)));
+        if (all.start != all.end)
+            list.add(text, globals.captures, 1);
+        piece = at = all.end;
+    }
+    if (limit && piece < text.length())
+        list.add(Value(text.substr(piece)));
+    return list.toArray(engine);
+}
+
+Value jsRegExpClass::stringReplace(const String& text, Object& object, const String& replacement,
+                                   Object* replacer)
+{
+    if (!patternOf(&object))
+        return Value(text);
+    const RegExp pattern(*patternOf(&object)); // scripts may change it meanwhile
+    RealEngine& engine = *object.getEngine();
+    reGlobals& globals = globalsOf(object);
+    const bool isPlain = replacement.find('$') < 0;
+    WorkText work(text, looksBack(pattern.getPattern()));
+    std::vector<Capture> slots;
+    Capture last; // in the text as it is in the end
+    String lastMatch;
+    while (engine.good() && globals.find(pattern, work.subject(), work.position(), slots)) {
+        const Capture all = slots[0];
+        String given = replacement;
+        if (replacer) {
+            const String whole = work.whole();
+            globals.record(whole, moved(slots, work.offset()));
+            ValueList args;
+            args.add(work.subject(), slots, 0);
+            args.add(Value(all.start + work.offset()));
+            args.add(Value(whole));
+            const Owned answer(replacer->call(Value::object(engine.getGlobal()), args.values.data(),
+                                              static_cast<int>(args.values.size())));
+            given = Owned(textOf(answer))->asText();
+        } else {
+            if (!isPlain)
+                given = expanded(replacement, work, slots);
+            last.start = all.start + work.offset();
+            last.end = last.start + given.length();
+            lastMatch = work.subject().substr(all.start, all.end - all.start);
+            globals.captures = moved(slots, work.offset());
+        }
+        work.replace(all, given);
+        if (!(pattern.getFlags() & RegExp::GLOBAL) || work.position() >= work.subject().length())
+            break;
+    }
+    const String result = work.whole();
+    if (last.start >= 0)
+        globals.text = result.substr(0, last.start) + lastMatch + result.substr(last.end);
+    return Value(result);
+}
+
+} // namespace QxScript
