@@ -155,6 +155,8 @@ public:
     bool XForEach(e3_WORD message, e3_WORD p1, e3_WORD p2);
     e3_WORD XFirstThat(e3_WORD message, e3_WORD p1, e3_WORD p2);
 
+    // Whoever triangulates in a loop that the cores share calls this one before it: each of them
+    // needs a tesselator of its own.
     bool InitTriangulate(e3_CONTEXT* context);
     void DoneTriangulate();
 

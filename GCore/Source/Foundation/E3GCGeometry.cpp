@@ -4,6 +4,8 @@
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCLanguage.h"
+#include "Foundation/E3GCWorkers.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCSceneGeometry.h"
@@ -14,7 +16,7 @@
 #include <new>
 #include <numbers>
 #include <numeric>
-#include <utility>
+#include <vector>
 
 namespace
 {
@@ -30,11 +32,13 @@ enum : int {
 constexpr int MAXRETRIES = 40;
 constexpr double GRID = 1000; // 2D points are spread over this range
 
-// One for the process. A module that couldn't make it is not asked again.
-e3_TESSELATOR* tesselator = nullptr;
+// One for each thread that shares a loop. A module that couldn't make them is not asked again.
+struct TRIANGULATOR {
+    e3_PTR<e3_TESSELATOR> tesselator;
+    e3_TRIANGLE onlyTriangle; // the answer for polygons of three points without a plane
+};
+std::vector<TRIANGULATOR> triangulators;
 bool m_btrycreate_tesselator = true;
-
-e3_TRIANGLE tmp_tri; // the answer for polygons of three points without a plane
 
 void Tell(e3_CONTEXT* context, int text)
 {
@@ -80,22 +84,23 @@ void FitToGrid(_point2d* points, uint32_t count)
 
 bool e3_GAPI::InitTriangulate(e3_CONTEXT* context)
 {
-    if (!std::exchange(m_btrycreate_tesselator, false))
-        return tesselator;
-    e3_EXTENSION* const extension = CreateExtension("polygon_tesselator");
-    tesselator = dynamic_cast<e3_TESSELATOR*>(extension);
-    if (tesselator)
-        return true;
-    if (extension)
-        extension->Release();
-    Tell(context, TEXT_NOTESSELATOR);
-    return false;
+    while (m_btrycreate_tesselator && triangulators.size() < e3WorkerCount()) {
+        e3_PTR<e3_EXTENSION> extension(CreateExtension("polygon_tesselator"));
+        auto* const tesselator = dynamic_cast<e3_TESSELATOR*>(extension.get());
+        if (!tesselator) {
+            m_btrycreate_tesselator = false;
+            Tell(context, TEXT_NOTESSELATOR);
+            break;
+        }
+        extension.release();
+        triangulators.emplace_back().tesselator.reset(tesselator);
+    }
+    return e3WorkerNumber() < triangulators.size();
 }
 
 void e3_GAPI::DoneTriangulate()
 {
-    if (tesselator)
-        std::exchange(tesselator, nullptr)->Release();
+    triangulators.clear();
     m_btrycreate_tesselator = true;
 }
 
@@ -108,8 +113,8 @@ E3RESULT e3_GAPI::Triangulate2d(_point2d* points, uint32_t* sizes, uint32_t cont
     if (!contourCount || sizes[0] < 3)
         return E3_NOTFOUND;
     e3_TRIANGLE* list = nullptr;
-    const E3RESULT result =
-        tesselator->Tesselate(points, sizes, contourCount - 1, triangleCount, &list);
+    const E3RESULT result = triangulators[e3WorkerNumber()].tesselator->Tesselate(
+        points, sizes, contourCount - 1, triangleCount, &list);
     if (result == E3_OUTOFMEMORY || !triangles || !list)
         *triangleCount = 0;
     if (triangles)
@@ -182,6 +187,7 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     const std::unique_ptr<_point2d[]> flat(new (std::nothrow) _point2d[total]);
     if (!flat)
         return E3_OUTOFMEMORY;
+    e3_TESSELATOR* const tesselator = triangulators[e3WorkerNumber()].tesselator.get();
     Random15 random;
     for (int retries = 0;; ++retries) {
         const POINT3D n = POINT3D(normal).Normalize();
@@ -272,10 +278,11 @@ E3RESULT e3_GAPI::TriangulateFlat(POINT3D* points, uint32_t pointCount, uint32_t
         return 0;
     const bool wantsPositions = flags & E3_TRIANGULATE_POSITIONS;
     if (count == 3) {
-        tmp_tri = {};
-        std::copy_n(wantsPositions ? positions.get() : kept.get(), 3, tmp_tri.vertices);
-        tmp_tri.edges = 7;
-        *triangles = &tmp_tri;
+        e3_TRIANGLE& triangle = triangulators[e3WorkerNumber()].onlyTriangle;
+        triangle = {};
+        std::copy_n(wantsPositions ? positions.get() : kept.get(), 3, triangle.vertices);
+        triangle.edges = 7;
+        *triangles = &triangle;
         *triangleCount = 1;
         return 1;
     }
