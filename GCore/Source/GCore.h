@@ -66,9 +66,11 @@
 
 #include "Mesh/E3GCConversion.h"
 #include "Mesh/E3GCConvert.h"
+#include "Mesh/E3GCCornerTable.h"
 #include "Mesh/E3GCIndexCompressor.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCMeshItem.h"
+#include "Mesh/E3GCNumbering.h"
 #include "Mesh/E3GCRayGeometry.h"
 #include "Mesh/E3GCRenderVertex.h"
 #include "Mesh/E3GCVBuffer.h"

@@ -2,6 +2,7 @@
 
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCMeshItem.h"
+#include "Mesh/E3GCNumbering.h"
 #include "Mesh/E3GCVBuffer.h"
 
 #include <algorithm>
@@ -11,20 +12,6 @@
 
 namespace
 {
-
-// Mixes the bits of all coordinates. Whole numbers have their few bits at the top of a float, so
-// every bit must reach the low end, from which a place in the table is taken.
-template<class Point> uint64_t Hash(const Point& point)
-{
-    uint32_t words[sizeof(Point) / sizeof(uint32_t)];
-    memcpy(words, &point, sizeof words);
-    uint64_t hash = 0;
-    for (const uint32_t word : words) {
-        hash = (hash ^ word) * 0x9E3779B97F4A7C15u;
-        hash ^= hash >> 32;
-    }
-    return hash;
-}
 
 template<class Point> bool IsSame(const Point& a, const Point& b)
 {
@@ -49,7 +36,7 @@ template<class Point> bool e3_POINTSET<Point>::Grow()
     if (!grown)
         return false;
     for (NODE* node = first; node; node = node->next) {
-        size_t slot = Hash(node->point) & (newSize - 1);
+        size_t slot = e3HashBits(node->point) & (newSize - 1);
         while (grown[slot])
             slot = (slot + 1) & (newSize - 1);
         grown[slot] = node;
@@ -65,7 +52,7 @@ template<class Point> auto e3_POINTSET<Point>::Add(const Point& point, uint32_t&
     if (compacting) {
         if (count >= slotCount / 2 && !Grow())
             return nullptr;
-        size_t slot = Hash(point) & (slotCount - 1);
+        size_t slot = e3HashBits(point) & (slotCount - 1);
         for (; slots[slot]; slot = (slot + 1) & (slotCount - 1))
             if (IsSame(slots[slot]->point, point)) {
                 index = slots[slot]->index;
