@@ -235,6 +235,59 @@ void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(
 void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
 
+// --- Meshes: parameters, bounds, comparison
+
+e3_WORD TOBJ3D::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+e3_WORD TOBJ3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
+E3RESULT TOBJ3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
+bool TOBJ3D::Compare(e3_GENERIC*, uint32_t) { return Unbuilt(); }
+bool TOBJ3D::GetBoundingBox(BOX3D*, const MATRIX3D*, e3_CONTEXT*) { return Unbuilt(); }
+bool TOBJ3D::CalcBoundingBox() { return Unbuilt(); }
+
+
+// --- Meshes: checks
+
+bool TOBJ3D::PostProcess(e3_NODE*, e3_CONTEXT*) { return Unbuilt(); }
+bool TOBJ3D::CheckItems(e3_NODE*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT TOBJ3D::Optimize(MESH_OPTIMIZE) { return Unbuilt(); }
+
+// --- Meshes: geometry cache, smoothing
+
+void TOBJ3D::Update(uint32_t) { Unbuilt(); }
+E3RESULT TOBJ3D::UpdateGeometryCache(uint32_t, const MATRIX3D*, e3_VIEWPORT*, e3_CONTEXT*)
+{
+    return Unbuilt();
+}
+uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE, uint32_t) { return Unbuilt(); }
+int TOBJ3D::ReplaceMaterials() { return Unbuilt(); }
+POINT3D TOBJ3D::CalcTriangleNormal(uint32_t, const MATRIX3D*) { return Unbuilt(); }
+std::unique_ptr<uint32_t[]> TOBJ3D::Generate3DSSmGroup(uint32_t) { return Unbuilt(), nullptr; }
+
+// --- Meshes: drawing and picking
+
+bool TOBJ3D::HitTest(e3_HITTEST*, const MATRIX3D*) { return Unbuilt(); }
+E3RESULT TOBJ3D::PreRender(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC2&, e3_CONTEXT*)
+{
+    return Unbuilt();
+}
+E3RESULT TOBJ3D::Render(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC&, e3_CONTEXT*)
+{
+    return Unbuilt();
+}
+bool TOBJ3D::CalcBumpTangents(uint32_t, POINT3D*, RTriTangent*) { return Unbuilt(); }
+
+// --- Meshes: files, conversion, splitting
+
+E3RESULT TOBJ3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT TOBJ3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT E3_VBUFFER::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+E3RESULT E3_VBUFFER::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
+bool TOBJ3D::Convert(e3_CONVERT*, e3_CONTEXT*) { return Unbuilt(); }
+bool TOBJ3D::PostConvert(e3_CONVERT*) { return Unbuilt(); }
+e3_COLLECTION* TOBJ3D::Separate(uint32_t) { return Unbuilt(); }
+e3_COLLECTION* TOBJ3D::Divide_Materials() { return Unbuilt(); }
+e3_COLLECTION* TOBJ3D::Divide_Parts() { return Unbuilt(); }
+
 // --- Animation
 
 e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE*) { return Unbuilt(); }

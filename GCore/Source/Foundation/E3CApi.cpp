@@ -23,6 +23,7 @@
 #include "Graph/E3GCParam.h"
 #include "Graph/E3GCPointer.h"
 #include "Images/E3GCPicture.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 
@@ -57,6 +58,8 @@ constexpr CLASS CLASSES[] = {
     {"e3_bone", [] { return static_cast<e3_EXTENSION*>(new TBONE3D(nullptr)); }},
     {"e3_lod", [] { return static_cast<e3_EXTENSION*>(e3_LOD::Create(nullptr)); }},
     {"e3_material", [] { return static_cast<e3_EXTENSION*>(new MATERIAL3D(nullptr)); }},
+    {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
+    {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},
 };
 
 struct DESCRIPTION {

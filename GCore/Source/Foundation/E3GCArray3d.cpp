@@ -107,7 +107,7 @@ bool TPointData2D::SetEx(e3_MESH* mesh, uint16_t channel)
     if (!set.count || !mesh->CreateTPointsEx(channel, set.count, true))
         return false;
     const MESHITEM* const item = mesh->GetItem(static_cast<uint16_t>(e3_ITEM_TEXPOINTS + channel));
-    POINT2D* const points = item ? item->Data<POINT2D>() : nullptr;
+    POINT2D* const points = item ? item->Elements<POINT2D>().data() : nullptr;
     if (points)
         set.CopyTo(points);
     return points;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "Graph/E3GCObject.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
 #include "Mesh/E3GCMeshItem.h"
 #include "Mesh/E3GCRenderVertex.h"
@@ -36,7 +37,9 @@ enum : int {
 
 // A face with holes has longer corner lists once it was cut into triangles. Behind its own n
 // corners stand the number k of its contours, their k sizes, and the corners of all contours, its
-// own first. The triangles name positions in this last part. The size of the face stays n.
+// own first. The triangles name positions in this last part. The size of the face stays n, and so
+// whoever copies or rewrites corners sees only these n: first comes TOBJ3D::ForgetHoles, which
+// takes the flag away. Cutting sets it, and nobody else.
 enum e3_FACEFLAG : uint32_t {
     e3_FACE_EDGES = 0x7,        // of a triangle: bit k shows the side from corner k to the next
     e3_FACE_TWOSIDED = 0x10,    // only in defflags
@@ -205,12 +208,17 @@ public:
     uint32_t GetFaceFlags(uint32_t face) const { return faceflags ? faceflags[face] : defflags; }
     e3_MATERIAL* GetFaceMaterial(uint32_t face) const
     {
-        return facematerials ? facematerials[face] : material;
+        return GetMaterialObject(facematerials ? facematerials[face] : material);
     }
     e3_MATERIAL* GetLineMaterial(uint32_t line) const
     {
-        return linematerials ? linematerials[line] : material;
+        return GetMaterialObject(linematerials ? linematerials[line] : material);
     }
+    e3_MATERIAL* GetMaterialObject(e3_MATERIAL* reference) const
+    {
+        return IsMaterialObject(reference) ? reference : GetSceneMaterial();
+    }
+    e3_MATERIAL* GetSceneMaterial() const; // the default one of the scene; null without a scene
 
     // A corner (0 to 2) of a triangle: its position in the lists of the triangle's face,
     // and its point.
@@ -222,6 +230,11 @@ public:
     {
         return faces[tris[triangle].face][GetTriCorner(triangle, corner)];
     }
+
+    // Changes whenever something that is made from the mesh would come out differently. No two meshes
+    // ever have the same one, so what is kept by address and revision never fits another mesh.
+    uint64_t revision = NewRevision();
+    static uint64_t NewRevision();
 
     std::vector<MESHITEM> items;
     uint32_t defflags = e3_FACE_EDGES; // of every face while there is no item of face flags
@@ -262,7 +275,7 @@ public:
     // The geometry cache. cacheflags (of e3_OBJECT) tells which colours, normals and flags are
     // valid; triangles, edges, render vertices and screen points are valid while they exist.
     std::unique_ptr<RTri[]> tris;
-    std::unique_ptr<uint16_t[]> tricorners; // three a triangle; null: always 0, 1, 2
+    std::unique_ptr<uint32_t[]> tricorners; // three a triangle; null: always 0, 1, 2
     uint32_t tricount = 0;
     int32_t firsttransparent = 0; // opaque triangles come first; -1: all are opaque
     std::unique_ptr<POINT3D[]> trinormals;
@@ -394,21 +407,25 @@ public:
     virtual e3_COLLECTION* Divide_Materials();
     virtual e3_COLLECTION* Divide_Parts();
 
-    // Drops all items; without release it only forgets them.
-    virtual void DoneMesh(bool release);
+    virtual void DoneMesh(); // drops all items
 
     // Takes an item's data and count into the fields; false for an item that has none there.
     virtual bool _OnItemChanged(MESHITEM* item);
 
     // Items. Every change of an item's buffer or count ends in _OnItemChanged, every change of the
-    // item list or of buffers in UpdateItems.
+    // item list or of buffers in UpdateItems, and where elements changed, Spoil drops what was made
+    // from them.
     void UpdateItems();                            // finds related items again
-    void OnItemChanged(MESHITEM* item, bool keep); // makes parallel items follow its count
+    bool OnItemChanged(MESHITEM* item, bool keep); // makes parallel items follow its count
     bool Resize(MESHITEM* item, uint32_t count, bool keep, const MESHITEM* info);
     bool CreateBuffer(MESHITEM* item, int elemsize);
+    bool ReplaceBuffer(MESHITEM* item, uint32_t count, uint32_t copied);
+    void Spoil(uint32_t parts); // of the geometry cache, e3_CACHE. Item pointers end with it
+    void ForgetHoles();         // before corners are copied or rewritten, see e3_FACE_HASHOLES
     bool _CreateFaces(uint16_t id, uint16_t refid, bool lists, bool keep); // parallel to faces
     bool _CreateFaceItems(uint16_t id); // a uint32_t for each face
     void SetArena(e3_MEM* memory);      // where new corner lists lie; adds a reference
+    e3_MEM* GetArena();                 // makes one if there is none
 
     // Copies. counts holds a count for each item: 0 leaves it out, -1 shares its buffer, any other
     // than its own gives zeros. Masks hold a byte for each face or line.
@@ -483,9 +500,9 @@ public:
 
     float smoothangle = 0; // radians, the mesh's own
     float smoothcos = 0;
-    e3_MEM* arena = nullptr;                // of the scene; holds a reference
-    e3_SHADER* shader = nullptr;            // holds a reference
-    e3_COLLECTION* usedmaterials = nullptr; // e3_MATERIAL*, each once
+    e3_PTR<e3_MEM> arena; // of the scene
+    e3_PTR<e3_SHADER> shader;
+    e3_PTR<e3_COLLECTION> usedmaterials;    // e3_MATERIAL*, each once
     std::unique_ptr<uint32_t[]> vnlookup;   // the normal point that each of vnormals copies,
                                             // or -1
     std::unique_ptr<float[]> wcmatrix;      // what the cache was computed for: the world
@@ -493,6 +510,34 @@ public:
 
 protected:
     ~TOBJ3D() override;
+
+private:
+    // Faces and lines: what differs between them when lists are made.
+    struct LISTKIND {
+        uint16_t id;
+        uint16_t sizeid;
+        int minsize; // below, each has a size of its own
+        int32_t e3_MESH::*fixedsize;
+    };
+    static const LISTKIND FACELISTS;
+    static const LISTKIND LINELISTS;
+
+    bool CreateLists(const LISTKIND& kind, uint32_t count, int size, bool keep);
+    bool ChangeListSizes(const LISTKIND& kind, int size, bool keep);
+    bool SetListSize(const LISTKIND& kind, uint32_t element, uint16_t size);
+    bool CreateKind(uint16_t id, uint32_t count, bool keep);
+    bool CreateDefFaces(uint16_t id, uint16_t refid);
+    bool SplitNormals(const uint8_t* mask);
+    void ReverseFaceFlags(const uint8_t* mask);
+    bool DoublePoints();
+
+    // Copies the first elements, or those of them that the mask names, to the front. An item's own
+    // size item tells how long its lists are, in these three.
+    static bool CopyElements(const MESHITEM& from, const MESHITEM& to, uint32_t count,
+                             const uint8_t* mask = nullptr);
+    static bool MakeLists(const MESHITEM& item, uint32_t first); // zeroed, where there is none
+    static bool MakeList(const MESHITEM& item, uint32_t element);
+    static void PackElements(const MESHITEM& item, const uint8_t* kept); // moves them to the front
 };
 
 // The mode in which a mesh is drawn: the node's own, else the viewport's, else the scene's.
@@ -500,6 +545,9 @@ RENDER_MODE GetRenderType(e3_VIEWPORT* viewport, e3_NODE* node);
 
 // Bit 0: the request has e3_CACHE_TINTCAD, bit 1: it has e3_CACHE_TINTSELECTED.
 int GetColorsMode(uint32_t request);
+
+// Moves a colour towards a colour word: t 0 leaves it, 1 replaces it.
+void MixColors(POINT3D& color, uint32_t rgb, float t);
 
 // What the solid modes need of the cache.
 uint32_t GetSolidFlags(TOBJ3D* mesh, uint32_t request);
@@ -516,6 +564,6 @@ bool CalcFaceNormal(const POINT3D* a, const POINT3D* b, const POINT3D* c, POINT3
 bool CalcFaceNormal(const _point3d* a, const _point3d* b, const _point3d* c, _point3d* normal);
 
 // The middle of the triangle at three positions of the face's list; without them, the first three.
-void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, const uint16_t* corners,
+void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, const uint32_t* corners,
                        POINT3D& out);
 void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, POINT3D& out);

@@ -4,6 +4,10 @@
 // (sizeid), and one runs parallel to another and always has as many elements (parentid).
 #pragma once
 
+#include <optional>
+#include <span>
+
+#include "Foundation/E3GCString.h"
 #include "Mesh/E3GCVBuffer.h"
 
 // One face or line: the indices of its corners, in the mesh's arena. Null while it has none.
@@ -32,6 +36,7 @@ enum e3_ITEM : uint16_t {
     e3_ITEM_FACECOLORS = 102,    // POINT3D; parallel to faces
     e3_ITEM_FACENORMALS = 104,   // POINT3D; parallel to faces
     e3_ITEM_FACEFLAGS = 105,     // uint32_t, e3_FACEFLAG; parallel to faces
+    e3_ITEM_FACESELECTION = 106, // has only a name
 
     e3_ITEM_LINESIZES = 200,     // uint16_t; parallel to lines
     e3_ITEM_LINES = 201,         // e3_FACE into points
@@ -64,23 +69,46 @@ struct MESHITEM {
     uint16_t refid = 0; // 0: none, as in the next two
     uint16_t sizeid = 0;
     uint16_t parentid = 0;
-    int32_t* subcount = nullptr;   // the mesh's fixedfacesize or fixedlinesize, whose low
-                                   // 16 bits are the size of every list
-    const wchar_t* name = nullptr; // the item's own copy
-    MESHITEM* sizeitem = nullptr;  // the item that sizeid names
-    e3_VBUFFER* buffer = nullptr;
+    int32_t* subcount = nullptr; // the mesh's fixedfacesize or fixedlinesize: the size of every list
+    e3_STRING name;
+    MESHITEM* sizeitem = nullptr; // the item that sizeid names
+    e3_BUFFERUSE buffer;
     uint32_t flags = 0; // e3_ITEMFLAG
 
-    // The elements, or null.
-    template<typename Element> Element* Data() const
+    // The elements of the buffer; Element is the type that e3_ITEM tells.
+    template<class Element> std::span<Element> Elements() const
     {
-        return buffer ? static_cast<Element*>(buffer->data) : nullptr;
+        return buffer ? std::span(static_cast<Element*>(buffer->data), buffer->count)
+                      : std::span<Element>();
+    }
+
+    // How long the list of an element is, if it has one. Lists of faces with holes are longer, see
+    // e3_FACE_HASHOLES.
+    uint32_t GetListSize(uint32_t element) const
+    {
+        if (!sizeitem)
+            return subcount && *subcount > 0 ? *subcount : 0;
+        const std::span<uint16_t> sizes = sizeitem->Elements<uint16_t>();
+        return element < sizes.size() ? sizes[element] : 0;
     }
 };
 
-// What CreateItem makes an item from. A buffer may bring its own elements; the item then takes over
-// the caller's reference.
+// What CreateItem makes an item from. A buffer may bring its own elements; the item then takes it
+// over.
 struct MESHITEMINFO : MESHITEM {
     uint16_t elemsize = 0; // 4 is right for lists and materials too
     uint32_t count = 0;    // 0: the buffer's, or the parent item's
 };
+
+// What an item of a known id is, whoever makes it.
+struct e3_ITEMKIND {
+    uint16_t id;
+    uint16_t refid;
+    uint16_t parentid;
+    uint32_t flags; // lists may have e3_ITEMFLAG_VARIABLE and e3_ITEMFLAG_ALLOCATE besides
+    uint16_t elemsize;
+    uint32_t spoils; // e3_CACHE: what is made from its elements
+};
+
+// Nothing for weights, callers' own items and unknown ids.
+std::optional<e3_ITEMKIND> GetItemKind(uint16_t id);

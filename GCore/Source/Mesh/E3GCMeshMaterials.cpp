@@ -1,0 +1,169 @@
+// The materials of a mesh: one for the whole mesh, or one for each face and line.
+#include "Mesh/E3GCMesh.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCMaterial.h"
+#include "Scene/E3GCRender.h"
+#include "Scene/E3GCScene.h"
+
+namespace
+{
+
+constexpr float TINTAMOUNT = 0.7f; // of selected objects
+constexpr float EMISSIVETINTAMOUNT = 0.1f;
+
+// Calls use with each material that the entries refer to, or once with the material that all share.
+template<class Use>
+void VisitMaterials(e3_MATERIAL* const* entries, uint32_t count, e3_MATERIAL* common,
+                    const Use& use)
+{
+    if (!entries && count && IsMaterialObject(common))
+        use(static_cast<MATERIAL3D&>(*common), count);
+    for (uint32_t i = 0; entries && i < count; ++i)
+        if (IsMaterialObject(entries[i]))
+            use(static_cast<MATERIAL3D&>(*entries[i]), 1);
+}
+
+uint32_t CountUses(e3_MATERIAL* const* entries, uint32_t count, e3_MATERIAL* common,
+                   e3_MATERIAL* wanted)
+{
+    if (!entries)
+        return common == wanted ? count : 0;
+    return static_cast<uint32_t>(std::count(entries, entries + count, wanted));
+}
+
+} // namespace
+
+void MixColors(POINT3D& color, uint32_t rgb, float t)
+{
+    const POINT3D target((rgb & 0xFF) / 255.0f, (rgb >> 8 & 0xFF) / 255.0f,
+                         (rgb >> 16 & 0xFF) / 255.0f);
+    color = color * (1 - t) + target * t;
+}
+
+e3_MATERIAL* e3_MESH::GetSceneMaterial() const { return scene ? scene->defaultMaterial : nullptr; }
+
+e3_MATERIAL* TOBJ3D::GetMaterial()
+{
+    return !faces ? nullptr : facematerials ? GetFaceMaterial(0) : material;
+}
+
+E3RESULT TOBJ3D::SetMaterial(e3_MATERIAL* newMaterial)
+{
+    if (!newMaterial)
+        return E3_NOTFOUND;
+    if (newMaterial == material && !facematerials && !linematerials)
+        return 1;
+    DeleteItem(e3_ITEM_FACEMATERIALS);
+    DeleteItem(e3_ITEM_LINEMATERIALS);
+    for (uint32_t i = 0; rvcolors && i < rvcount; ++i)
+        rvcolors[i].material = newMaterial;
+    material = newMaterial;
+    revision = NewRevision();
+    Spoil(e3_CACHE_ONLIGHT | e3_CACHE_MATERIALS);
+    SortFaces();
+    return 1;
+}
+
+void TOBJ3D::OnPostReplaceMaterials()
+{
+    constexpr uint32_t SPOILED =
+        e3_CACHE_ONLIGHT | e3_CACHE_RENDERVERTICES | e3_CACHE_MATERIALS | e3_CACHE_TRIANGLENORMALS;
+    revision = NewRevision();
+    FlushGeometryCache(SPOILED);
+    Notify(e3_MSG_MATERIALSREPLACED, 0);
+    SortFaces();
+}
+
+// Materials keep a count, so that each is looked for in the list only once.
+bool TOBJ3D::GetUsedMaterialsList(e3_COLLECTION* list, uint32_t)
+{
+    if (!facecount && !linecount)
+        return false;
+    const auto forget = [](MATERIAL3D& used, uint32_t) { used.useCount = 0; };
+    const auto add = [list](MATERIAL3D& used, uint32_t uses) {
+        if (!used.useCount && list->IndexOf(&used) < 0)
+            list->Insert(&used);
+        used.useCount += uses;
+    };
+
+    VisitMaterials(linematerials, linecount, material, forget);
+    VisitMaterials(facematerials, facecount, material, forget);
+    VisitMaterials(linematerials, linecount, material, add);
+    VisitMaterials(facematerials, facecount, material, add);
+    return true;
+}
+
+uint32_t TOBJ3D::IsMaterialUsed(e3_MATERIAL* wanted, uint32_t)
+{
+    return CountUses(facematerials, facecount, material, wanted) +
+           CountUses(linematerials, linecount, material, wanted);
+}
+
+bool TOBJ3D::CheckMaterials(e3_MATERIAL** entries, uint32_t count)
+{
+    std::unordered_set<const void*> known;
+    if (scene && scene->materials)
+        known.insert(scene->materials->items, scene->materials->items + scene->materials->count);
+    bool allKnown = true;
+    const e3_MATERIAL* last = nullptr; // that was found
+    for (e3_MATERIAL*& entry : std::span(entries, count)) {
+        if (entry && entry == last)
+            continue;
+        if (IsMaterialObject(entry) && known.contains(entry)) {
+            last = entry;
+            continue;
+        }
+        entry = GetSceneMaterial();
+        allKnown = false;
+    }
+    return allKnown;
+}
+
+void TOBJ3D::UpdateMaterialsList()
+{
+    usedmaterials = nullptr;
+    if (!faces)
+        return;
+    usedmaterials = e3Take(e3_COLLECTION::Create(10, 10));
+    std::unordered_set<const void*> known;
+    const e3_MATERIAL* last = nullptr;
+    const uint32_t count = facematerials ? facecount : 1;
+    for (uint32_t i = 0; i < count; ++i) {
+        e3_MATERIAL* const used = GetFaceMaterial(i);
+        if (used && used != last && known.insert(used).second)
+            usedmaterials->Insert(used);
+        last = used;
+    }
+}
+
+void TOBJ3D::FixMaterialsForCAD(uint32_t request)
+{
+    constexpr POINT3D MATERIALVALUES::*COLORS[] = {
+        &MATERIALVALUES::ambient,
+        &MATERIALVALUES::diffuse,
+        &MATERIALVALUES::specular,
+        &MATERIALVALUES::emissive,
+    };
+    for (int i = 0; usedmaterials && i < usedmaterials->count; ++i) {
+        auto& used = *static_cast<MATERIAL3D*>(usedmaterials->items[i]);
+        for (int k = 0; k < 4; ++k) {
+            POINT3D& color = used.*COLORS[k];
+            if (!request) {
+                color = used.savedColors[k];
+                continue;
+            }
+            used.savedColors[k] = color;
+            const RENDER& settings = *scene->render;
+            if (request & e3_CACHE_TINTCAD)
+                MixColors(color, settings.extraColors[k], settings.extraColorAmounts[k]);
+            if (request & e3_CACHE_TINTSELECTED)
+                MixColors(color, settings.colors[SCENE_COLOR_TINT],
+                          COLORS[k] == &MATERIALVALUES::emissive ? EMISSIVETINTAMOUNT : TINTAMOUNT);
+        }
+        used.Update(0);
+    }
+}
