@@ -235,24 +235,9 @@ void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(
 void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
 
-// --- Meshes: parameters, bounds, comparison
-
-e3_WORD TOBJ3D::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-e3_WORD TOBJ3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-E3RESULT TOBJ3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
-bool TOBJ3D::Compare(e3_GENERIC*, uint32_t) { return Unbuilt(); }
-bool TOBJ3D::GetBoundingBox(BOX3D*, const MATRIX3D*, e3_CONTEXT*) { return Unbuilt(); }
-bool TOBJ3D::CalcBoundingBox() { return Unbuilt(); }
-
-
-// --- Meshes: checks
-
-bool TOBJ3D::PostProcess(e3_NODE*, e3_CONTEXT*) { return Unbuilt(); }
-bool TOBJ3D::CheckItems(e3_NODE*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT TOBJ3D::Optimize(MESH_OPTIMIZE) { return Unbuilt(); }
-
 // --- Meshes: geometry cache, smoothing
 
+void TOBJ3D::SetSmooth(float) { Unbuilt(); }
 void TOBJ3D::Update(uint32_t) { Unbuilt(); }
 E3RESULT TOBJ3D::UpdateGeometryCache(uint32_t, const MATRIX3D*, e3_VIEWPORT*, e3_CONTEXT*)
 {

@@ -1,7 +1,5 @@
 #include "MeshFixture.h"
 
-#include "RunningEngine.h"
-
 using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -8,6 +8,8 @@
 
 #include "MeshCheck.h"
 #include "MessageLog.h"
+#include "RunningEngine.h"
+#include "TestContext.h"
 #include "TestScene.h"
 
 class Mesh : public testing::Test

@@ -1,10 +1,11 @@
-// The descriptions of cameras, lights and bones for editors: which numbered parameters they have,
+// The descriptions of cameras, lights, bones and meshes for editors: which numbered parameters they have,
 // under which names, of which type and range.
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCBone.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCLight.h"
+#include "Mesh/E3GCMesh.h"
 
 #include <string>
 
@@ -121,5 +122,20 @@ E3RESULT TBONE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     add(e3_PARAM_BONESTRENGTH, 2371, "float", "100");
     add(e3_PARAM_BONENORADII, 2372, "bool", "1");
     add(e3_PARAM_BONESCALEWEIGHTS, 2932, "bool", "1");
+    return 1;
+}
+
+E3RESULT TOBJ3D::QueryInfo(e3_XMLNODE* node, uint32_t)
+{
+    constexpr int MESH = 2926;
+
+    node->SetDeclaration(L"xml version=\"1.0\"");
+    e3_XMLNODE* const category = AddCategory(AddProperties(node), Lstr(MESH));
+    const std::pair<int, int> counts[] = {{e3_PARAM_POINTCOUNT, 2921},
+                                          {e3_PARAM_FACECOUNT, 2922},
+                                          {e3_PARAM_TEXPOINTCOUNT, 2923},
+                                          {e3_PARAM_NORMALCOUNT, 2924}};
+    for (const auto& [id, name] : counts)
+        Add(category, {id, name, "int", "0", "0", "1e31", true});
     return 1;
 }

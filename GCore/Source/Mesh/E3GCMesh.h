@@ -530,6 +530,11 @@ private:
     bool SplitNormals(const uint8_t* mask);
     void ReverseFaceFlags(const uint8_t* mask);
     bool DoublePoints();
+    E3RESULT Renumber(uint16_t id, const e3_LARGEARRAY<uint32_t>& kept,
+                      const e3_LARGEARRAY<uint32_t>& numbers);
+    E3RESULT JoinMaterials(uint16_t id);
+    E3RESULT JoinFaceFlags();
+    E3RESULT JoinSizes(const LISTKIND& kind);
 
     // Copies the first elements, or those of them that the mask names, to the front. An item's own
     // size item tells how long its lists are, in these three.
@@ -548,6 +553,11 @@ int GetColorsMode(uint32_t request);
 
 // Moves a colour towards a colour word: t 0 leaves it, 1 replaces it.
 void MixColors(POINT3D& color, uint32_t rgb, float t);
+
+// These put 0 in place of numbers that can't be meant, and answer whether there were any: beyond
+// 1e20, or beyond 1e38.
+bool CheckFloatRange(float* values, int count);
+bool CheckFloat(float* values, int count);
 
 // What the solid modes need of the cache.
 uint32_t GetSolidFlags(TOBJ3D* mesh, uint32_t request);

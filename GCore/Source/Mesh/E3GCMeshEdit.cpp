@@ -248,15 +248,20 @@ bool TOBJ3D::DoublePoints()
     return true;
 }
 
+// Holes go with the face that they are in: otherwise they would be cut into the one before it.
 uint32_t TOBJ3D::RemoveFaces(const uint8_t* mask)
 {
-    const auto removed =
-        static_cast<uint32_t>(std::count_if(mask, mask + facecount, [](int byte) { return byte; }));
+    std::vector<uint8_t> kept(facecount);
+    bool keepsOuter = true;
+    for (uint32_t i = 0; i < facecount; ++i) {
+        if (!(GetFaceFlags(i) & e3_FACE_HOLE))
+            keepsOuter = !mask[i];
+        kept[i] = !mask[i] && keepsOuter;
+    }
+    const auto removed = static_cast<uint32_t>(std::ranges::count(kept, 0));
     if (!removed)
         return 0;
     ForgetHoles();
-    std::vector<uint8_t> kept(facecount);
-    std::transform(mask, mask + facecount, kept.begin(), [](int byte) { return !byte; });
     for (const MESHITEM& item : items)
         if (IsOfFaces(item) && !UnShareItem(item.id, COPY))
             return 0;

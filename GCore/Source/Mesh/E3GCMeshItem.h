@@ -91,6 +91,21 @@ struct MESHITEM {
         const std::span<uint16_t> sizes = sizeitem->Elements<uint16_t>();
         return element < sizes.size() ? sizes[element] : 0;
     }
+
+    // Calls visit(element, corner, index) with a reference to each index that the elements from
+    // begin to end hold: those of their lists, or the word that they begin with.
+    template<class Visit> void VisitIndices(uint32_t begin, uint32_t end, const Visit& visit) const
+    {
+        const bool hasLists = flags & e3_ITEMFLAG_LISTS;
+        for (uint32_t i = begin; i < end; ++i) {
+            auto* const element = static_cast<char*>(buffer->data) + size_t(i) * buffer->elemsize;
+            uint32_t* const first =
+                hasLists ? *reinterpret_cast<e3_FACE*>(element) : reinterpret_cast<uint32_t*>(element);
+            const uint32_t size = !first ? 0 : hasLists ? GetListSize(i) : 1;
+            for (uint32_t k = 0; k < size; ++k)
+                visit(i, k, first[k]);
+        }
+    }
 };
 
 // What CreateItem makes an item from. A buffer may bring its own elements; the item then takes it

@@ -148,15 +148,14 @@ void TOBJ3D::FixMaterialsForCAD(uint32_t request)
         &MATERIALVALUES::specular,
         &MATERIALVALUES::emissive,
     };
-    for (int i = 0; usedmaterials && i < usedmaterials->count; ++i) {
-        auto& used = *static_cast<MATERIAL3D*>(usedmaterials->items[i]);
+    for (MATERIAL3D* used : e3Each<MATERIAL3D>(usedmaterials)) {
         for (int k = 0; k < 4; ++k) {
-            POINT3D& color = used.*COLORS[k];
+            POINT3D& color = used->*COLORS[k];
             if (!request) {
-                color = used.savedColors[k];
+                color = used->savedColors[k];
                 continue;
             }
-            used.savedColors[k] = color;
+            used->savedColors[k] = color;
             const RENDER& settings = *scene->render;
             if (request & e3_CACHE_TINTCAD)
                 MixColors(color, settings.extraColors[k], settings.extraColorAmounts[k]);
@@ -164,6 +163,6 @@ void TOBJ3D::FixMaterialsForCAD(uint32_t request)
                 MixColors(color, settings.colors[SCENE_COLOR_TINT],
                           COLORS[k] == &MATERIALVALUES::emissive ? EMISSIVETINTAMOUNT : TINTAMOUNT);
         }
-        used.Update(0);
+        used->Update(0);
     }
 }
