@@ -23,11 +23,7 @@ UNBUILT Unbuilt(const char* operation = __builtin_FUNCTION())
 
 void TSCENE3D::OnDeleteNode(e3_NODE*) {}
 
-void TSCENE3D::OnCameraChanged(e3_CAMERA*, e3_NODE*) {}
-
 void TSCENE3D::UpdateXSection() {}
-
-void TSCENE3D::CalcViewVolume(e3_CONTEXT*) {}
 
 void TSCENE3D::UpdateObjectsColors() {}
 
@@ -36,6 +32,10 @@ void TSCENE3D::DoneSmoothGroups() {}
 bool TSCENE3D::DoneShadow() { return false; }
 
 void TSCENE3D::StoreClipPlanePosition() {}
+
+void TSCENE3D::UpdateShadowSize() {}
+
+void TSPRITE::Update(e3_VIEWPORT*) {}
 
 E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, const MATRIX3D* matrix,
                                           int clipResult)
@@ -51,10 +51,6 @@ E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, con
 
 // --- View
 
-e3_VIEWPORT::~e3_VIEWPORT() = default;
-
-void e3_VIEWPORT::DeleteThis() { delete this; }
-
 // clang-format off: a line each
 
 // --- Scene
@@ -69,14 +65,11 @@ E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::ActivateRange(e3_MAINRANGE*) { return Unbuilt(); }
-e3_NODE* TSCENE3D::GetActiveCamera() { return Unbuilt(); }
-void TSCENE3D::UpdateScreen(uint32_t, e3_VIEWPORT*) {}
 int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
 {
     return Unbuilt();
 }
 int TSCENE3D::AddFileA(const char*, const char*, const char*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::GetRescaleMatrix(MATRIX3D*, float, uint32_t) { return Unbuilt(); }
 e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures(e3_SAVE_PICTURES*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, const e3_GUID*,
@@ -101,10 +94,6 @@ e3_NODE* TSCENE3D::LoadObjectEx(e3_STREAM*, e3_CONTEXT*, uint32_t, const e3_GUID
 {
     return Unbuilt();
 }
-bool TSCENE3D::ChangeView(e3_VIEWPORT*, int, float, float) { return Unbuilt(); }
-bool TSCENE3D::Zoom(e3_VIEWPORT*, e3_ZOOM*) { return Unbuilt(); }
-bool TSCENE3D::ProjectLine(e3_VIEWPORT*, POINT3D*, POINT3D*) { return Unbuilt(); }
-int TSCENE3D::ProjectFace(e3_VIEWPORT*, POINT3D*, POINT3D*, POINT2D*, int) { return Unbuilt(); }
 void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::TimeToStringA(float, char*) { Unbuilt(); }
 bool TSCENE3D::StringToTimeA(const char*, float&) { return Unbuilt(); }
@@ -112,7 +101,6 @@ void TSCENE3D::TimeToStringW(float, wchar_t*) { Unbuilt(); }
 bool TSCENE3D::StringToTimeW(const wchar_t*, float&) { return Unbuilt(); }
 void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
 void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) { Unbuilt(); }
-void TSCENE3D::SetProgressValue(float) { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL*, const wchar_t*, e3_CONTEXT*)
@@ -154,7 +142,6 @@ e3_MAINRANGE* TSCENE3D::GetRange(const wchar_t*) { return Unbuilt(); }
 bool TSCENE3D::DelRange(e3_MAINRANGE*) { return Unbuilt(); }
 bool TSCENE3D::PlayAnimation(float, uint32_t) { return Unbuilt(); }
 e3_PICTURE* TSCENE3D::GetBKImage(e3_VIEWPORT*) { return Unbuilt(); }
-e3_LENS* TSCENE3D::CreateLens(e3_NODE*, int, int) { return Unbuilt(); }
 bool TSCENE3D::Refine(e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::StopAllBKTasks() { return true; }
 void TSCENE3D::OnDriverChanged() { Unbuilt(); }
@@ -163,50 +150,27 @@ E3RESULT TSCENE3D::Render(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*, ui
     return Unbuilt();
 }
 E3RESULT TSCENE3D::Present(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*) { return Unbuilt(); }
-void TSCENE3D::SetViewSize(e3_VIEWPORT*, int, int, bool) { Unbuilt(); }
-bool TSCENE3D::ChooseDriver(_GtkWidget*, const char*) { return Unbuilt(); }
-bool TSCENE3D::SetActiveCamera(e3_NODE*, e3_VIEWPORT*, bool) { return Unbuilt(); }
 uint32_t TSCENE3D::OnNodeMoved(e3_NODE*) { return Unbuilt(); }
 void TSCENE3D::OnAnimationAdded() { Unbuilt(); }
 void TSCENE3D::OnAnimate(uint32_t) { Unbuilt(); }
 void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
-bool TSCENE3D::GetSceneBounds(bool, BOX3D*, e3_CONTEXT*) { return Unbuilt(); }
-bool TSCENE3D::CopyCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
-bool TSCENE3D::RestoreCameraPosition(e3_NODE*, const char*) { return Unbuilt(); }
 bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
 bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
-int TSCENE3D::GetVisibleCount() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
-e3_VIEWPORT* TSCENE3D::CreateViewport(e3_NODE*, int, int, e3_VIEWPORT_MODE) { return Unbuilt(); }
-bool TSCENE3D::DeleteViewport(e3_VIEWPORT*, bool) { return Unbuilt(); }
-bool TSCENE3D::ActivateViewport(e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 e3_LAYER* TSCENE3D::CreateLayer(uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::DeleteLayer(e3_LAYER*) { return Unbuilt(); }
 E3RESULT TSCENE3D::AddLayer(e3_LAYER*) { return Unbuilt(); }
-E3RESULT TSCENE3D::ActivateModelView(e3_VIEWPORT*, e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::UpdateLightCache(e3_VIEWPORT*) { return Unbuilt(); }
 bool TSCENE3D::RecreateLightCache(bool) { return false; }
-void TSCENE3D::CheckLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
 bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return Unbuilt(); }
-bool TSCENE3D::ZoomTypeSpecific(e3_NODE*) { return Unbuilt(); }
-void TSCENE3D::CalcLens(e3_VIEWPORT*, e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::LoadTexturesToDriver(bool, e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::ReloadTexture(e3_PICTURE*, e3_CONTEXT*) { Unbuilt(); }
 e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
 void TSCENE3D::LoadTexturesToDriver(TPicture*, bool, e3_CONTEXT*) { Unbuilt(); }
-POINT3D TSCENE3D::GetViewportAngles(int) { return Unbuilt(); }
-bool TSCENE3D::CopyCameraPosition(e3_NODE*, CAMERAPOS&) { return Unbuilt(); }
-bool TSCENE3D::RestoreCameraPosition(e3_NODE*, const CAMERAPOS&) { return Unbuilt(); }
-void TSCENE3D::CalcCameraAngles(CAMERA3D*, const POINT3D&, POINT3D&, POINT3D&, const POINT3D*)
-{
-    Unbuilt();
-}
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
-e3_NODE* TSCENE3D::NewCamera(bool, bool) { return Unbuilt(); }
-void TSCENE3D::MakeDefaultCamera(e3_NODE*, CAMERA3D*) { Unbuilt(); }
 void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
 void TSCENE3D::InsertPictureToList(e3_PICTURE*) { Unbuilt(); }
 void TSCENE3D::ReplaceTexture(MATERIAL3D*, const wchar_t*, int) { Unbuilt(); }
@@ -216,11 +180,6 @@ void TSCENE3D::PaintMotion(e3_VIEWPORT*, e3_NODE*, e3_CONTROL*) { Unbuilt(); }
 
 // --- Viewports
 
-const char* e3_VIEWPORT::GetInterfaceName() { return Unbuilt(); }
-bool e3_VIEWPORT::IsTypeOf(const char*) { return Unbuilt(); }
-e3_WORD e3_VIEWPORT::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-e3_WORD e3_VIEWPORT::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-int e3_VIEWPORT::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD) { return Unbuilt(); }
 void e3_VIEWPORT::g_DrawLine(const POINT3D*, int, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::g_DrawPoints(const POINT3D*, const uint32_t*, int) { Unbuilt(); }
 void e3_VIEWPORT::g_DrawMarker(const POINT3D*, uint32_t) { Unbuilt(); }
@@ -228,9 +187,6 @@ void e3_VIEWPORT::g_DrawTriangle(const POINT3D*, const POINT3D*, const POINT3D*,
 {
     Unbuilt();
 }
-e3_VIEWPORTSTEP* e3_VIEWPORT::AddStep(int) { return Unbuilt(); }
-E3RESULT e3_VIEWPORT::RemovedStep(e3_VIEWPORTSTEP*) { return Unbuilt(); }
-bool e3_VIEWPORT::SetCamera(e3_NODE*) { return Unbuilt(); }
 void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
 void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }

@@ -756,6 +756,8 @@ public:
     bool GPU();                            // whether the driver transforms the geometry
     void SwitchToCamera(e3_NODE* node, e3_VIEWPORT* viewport, int);
     void ApplyAngles(CAMERA3D* camera); // turns it by viewAngles
+    void PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom);
+    BOX3D BoundsToZoom(const e3_ZOOM& request);
     bool ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request);
     void _ActivateViewport(e3_VIEWPORT* viewport); // makes its driver the scene's
 

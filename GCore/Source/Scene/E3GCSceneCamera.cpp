@@ -1,7 +1,152 @@
-// The cameras of a scene.
+// The cameras of a scene: where they stand, and how a person moves them.
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3GCError.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCLight.h"
+#include "Graph/E3GCPointer.h"
+#include "Math/E3GCAngleAxis.h"
+#include "Math/E3GCViewMatrix.h"
+#include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <string>
+
+namespace
+{
+
+// One movement of a viewport's camera. Everything is in the world.
+class VIEWCHANGE
+{
+public:
+    VIEWCHANGE(TSCENE3D& scene, e3_VIEWPORT& viewport)
+        : node(viewport.cameraNode),
+          camera(static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA))), scene(scene),
+          lens(*viewport.lens)
+    {
+        scene.GetCameraPoints(node, eye, target, up, &world);
+    }
+
+    void Move(const _point3d& offset)
+    {
+        MATRIX3D matrix;
+        matrix.SetTranslate(offset);
+        node->Transform(&matrix, true);
+    }
+
+    void Turn(const _point3d& center, const _point3d& axis, double angle)
+    {
+        MATRIX3D matrix;
+        matrix.SetRotate(center, axis, angle);
+        node->Transform(&matrix, true);
+    }
+
+    // The axis is a direction on the screen.
+    void TurnAboutTarget(const _point3d& axis, double angle)
+    {
+        Turn(target, FromScreen(target, axis), angle);
+    }
+
+    void TurnAboutEye(double angle)
+    {
+        MATRIX3D matrix;
+        matrix.SetRotate(eye, FromScreen(eye, {0, 10, 0}), -angle);
+        node->Transform(&matrix, false);
+    }
+
+    // False when nothing has changed.
+    bool Zoom(float factor)
+    {
+        if (camera->IsOrtho()) {
+            float before = 0;
+            camera->GetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&before),
+                             e3_VALUE_FLOAT);
+            float after = before / factor;
+            camera->SetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&after),
+                             e3_VALUE_FLOAT);
+            return after != before;
+        }
+        const _point3d distance = eye - target;
+        if (distance.Length() == 0)
+            return false;
+        MATRIX3D toNode;
+        toNode.Invert(world);
+        const _point3d moved = target + distance * factor;
+        const POINT3D newUp(toNode.PointTransform(up + (moved - eye)));
+        const POINT3D newEye(toNode.PointTransform(moved));
+        camera->SetUp(&newUp);
+        camera->SetOrg(&newEye);
+        return true;
+    }
+
+    void Pan(float x, float y)
+    {
+        if (lens.IsOrtho()) {
+            _point3d shown = eye;
+            lens.WorldToView(shown);
+            shown.x += x;
+            shown.y += y;
+            lens.ViewToWorld(shown);
+            Move(eye - shown);
+            return;
+        }
+        const double unit =
+            (target - eye).Length() * (lens.floatScreen ? 1 : 256) / lens.focalLength;
+        _point3d offset;
+        lens.viewMatrixInverse.v_Transform(_point3d(x * unit, y * unit, 0), offset);
+        e3_NODE* const followed = camera ? camera->GetTargetNode() : nullptr;
+        Move(offset);
+        if (followed) {
+            MATRIX3D matrix;
+            matrix.SetTranslate(offset);
+            followed->Transform(&matrix, true);
+        }
+    }
+
+    void Trackball(float x, float y)
+    {
+        constexpr double PIXELS = 200; // for a radian
+        const double angle = GetAngleByXY(-y, -x) + std::numbers::pi / 2;
+        TurnAboutTarget({100 * sin(angle), 100 * cos(angle), 0}, std::hypot(x, y) / PIXELS);
+    }
+
+    void Turntable(float x, float y)
+    {
+        constexpr double PIXELS = 200;
+        constexpr _point3d X(1, 0, 0), Y(0, 1, 0), Z(0, 0, 1);
+        constexpr _point3d UPWARDS[] = {Z, X, X, Z, Y, Y}; // by floorPlane
+        if (y != 0)
+            TurnAboutTarget({100, 0, 0}, -y / PIXELS);
+        if (x != 0)
+            Turn(target, scene.floorPlane < std::size(UPWARDS) ? UPWARDS[scene.floorPlane] : Z,
+                 -x / PIXELS);
+    }
+
+    e3_NODE* const node;
+    CAMERA3D* const camera; // or null
+    _point3d eye, target, up;
+
+private:
+    _point3d FromScreen(const _point3d& at, const _point3d& direction)
+    {
+        _point3d moved;
+        lens.WorldToCamera(&at, &moved);
+        moved += direction;
+        lens.CameraToWorld(&moved, &moved);
+        return moved - at;
+    }
+
+    TSCENE3D& scene;
+    CAMERATRANSFORM& lens;
+    MATRIX3D world;
+};
+
+} // namespace
 
 // Anything can be looked from: a light along its direction, other nodes along their y axis.
 bool TSCENE3D::GetCameraPoints(e3_NODE* node, _point3d& eye, _point3d& target, _point3d& up,
@@ -34,4 +179,267 @@ bool TSCENE3D::GetCameraPoints(e3_NODE* node, POINT3D& eye, POINT3D& target, POI
     target = POINT3D(preciseTarget);
     up = POINT3D(preciseUp);
     return true;
+}
+
+e3_NODE* TSCENE3D::GetActiveCamera()
+{
+    return activeViewport ? activeViewport->cameraNode : nullptr;
+}
+
+bool TSCENE3D::SetActiveCamera(e3_NODE* node, e3_VIEWPORT* viewport, bool)
+{
+    if (!viewport || !node || !node->CastObject(e3_TYPE_CAMERA))
+        return false;
+    SwitchToCamera(node, viewport, 0);
+    return true;
+}
+
+void TSCENE3D::SwitchToCamera(e3_NODE* node, e3_VIEWPORT* viewport, int)
+{
+    if (!viewport)
+        return;
+    viewport->SetCamera(node);
+    UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+}
+
+e3_NODE* TSCENE3D::NewCamera(bool makeDefault, bool viewportOwned)
+{
+    const e3_PTR<CAMERA3D> camera(new CAMERA3D(this));
+    e3_NODE* const node =
+        CreateChild(viewportOwned ? uint32_t(e3_FLAG_AUXILIARY) : 0, nullptr, nullptr);
+    node->SetObject(camera.get());
+    if (makeDefault)
+        MakeDefaultCamera(node, camera.get());
+    return node;
+}
+
+// --- Where a new camera stands
+
+void TSCENE3D::MakeDefaultCamera(e3_NODE* node, CAMERA3D* camera)
+{
+    if (!camera)
+        camera = static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA));
+    if (!camera) {
+        e3ASSERT("GCore/Source/E3GCLens", 10, "camera");
+        return;
+    }
+    camera->MakeDefault();
+    const BOX3D& box = bounds.IsEmpty() ? gridBox : bounds;
+    if (box.IsEmpty())
+        return;
+    const double zoom = std::clamp(render->defaultZoom, 0.1f, 10.0f);
+    PlaceCamera(node, camera, box, zoom);
+    if (!ZoomTypeSpecific(node))
+        ApplyAngles(camera);
+}
+
+// In front of the box, seen from -x, with some room around it.
+void TSCENE3D::PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom)
+{
+    constexpr double ROOM = 1.9;
+    constexpr float FOV = std::numbers::pi_v<float> / 6;
+    const POINT3D center = (box.min + box.max) / 2;
+    const double distance = _point3d(box.max - box.min).Length() * ROOM / zoom;
+    MATRIX3D toNode;
+    node->GetWorldMatrix(&toNode, e3_WORLD_EXTRA);
+    toNode.Invert();
+    const POINT3D target = toNode.PointTransform(center);
+    const POINT3D eye(toNode.PointTransform(_point3d(center.x - distance, center.y, center.z)));
+    const POINT3D up(
+        toNode.PointTransform(_point3d(center.x - distance, center.y, center.z + distance / 5)));
+    camera->SetTarget(&target);
+    camera->SetFOV(FOV);
+    camera->SetOrg(&eye);
+    camera->SetUp(&up);
+}
+
+void TSCENE3D::CalcCameraAngles(CAMERA3D* camera, const POINT3D& angles, POINT3D& eye, POINT3D& up,
+                                const POINT3D* center)
+{
+    POINT3D target;
+    if (camera) {
+        camera->GetTarget(&target);
+        camera->GetOrg(&eye);
+        camera->GetUp(&up);
+        center = &target;
+    }
+    const auto turn = [&](const POINT3D& axis, float angle) {
+        const ANGLEAXISex rotation(*center, axis, angle);
+        RotatePoints3d(&rotation, &eye, &eye, 1);
+        RotatePoints3d(&rotation, &up, &up, 1);
+    };
+    turn({0, 1, 0}, angles.y);
+    turn({0, 0, 1}, angles.x);
+    if (angles.z != 0)
+        turn({0, 1, 0}, angles.z);
+}
+
+void TSCENE3D::ApplyAngles(CAMERA3D* camera)
+{
+    POINT3D eye, up;
+    CalcCameraAngles(camera, viewAngles, eye, up, nullptr);
+    camera->SetOrg(&eye);
+    camera->SetUp(&up);
+}
+
+// --- Views that are moved by hand
+
+bool TSCENE3D::ChangeView(e3_VIEWPORT* viewport, int operation, float a, float b)
+{
+    if (!viewport)
+        viewport = activeViewport;
+    if (!viewport || !viewport->cameraNode || !viewport->lens)
+        return false;
+    StopAllBKTasks();
+    VIEWCHANGE change(*this, *viewport);
+    if (!std::isfinite(a) || !std::isfinite(b))
+        return false;
+    bool hasChanged = true;
+    switch (operation) {
+    case VIEW_TILT:
+        change.TurnAboutTarget({10, 0, 0}, a);
+        break;
+    case VIEW_NOTIFY:
+    case 5:
+    case 6:
+    case 8:
+        hasChanged = false;
+        break;
+    case VIEW_ROLL:
+        change.Turn(change.eye, change.target - change.eye, a);
+        break;
+    case VIEW_DOLLY:
+        change.Move((change.target - change.eye).Normalize() * a);
+        break;
+    case VIEW_TURN:
+        change.TurnAboutEye(a);
+        break;
+    case VIEW_ZOOM:
+        if (!change.camera || !(a > 0))
+            return false;
+        hasChanged = change.Zoom(a);
+        break;
+    case VIEW_PAN:
+        change.Pan(a, b);
+        break;
+    case VIEW_TRACKBALL:
+        change.Trackball(a, b);
+        break;
+    case VIEW_TURNTABLE:
+        change.Turntable(a, b);
+        break;
+    default:
+        return false;
+    }
+    if (hasChanged)
+        UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+    if (api)
+        api->XForEach(SCENE_BROADCAST_VIEWCHANGED, reinterpret_cast<e3_WORD>(this),
+                      reinterpret_cast<e3_WORD>(viewport));
+    return true;
+}
+
+// --- Camera positions, as directions from the target
+
+bool TSCENE3D::CopyCameraPosition(e3_NODE* cameraNode, CAMERAPOS& position)
+{
+    POINT3D eye, target, up;
+    if (!GetCameraPoints(cameraNode, eye, target, up, nullptr))
+        return false;
+    position.up = up - target;
+    position.org = eye - target;
+    if (position.up.Length() == 0 || position.org.Length() == 0)
+        return false;
+    position.up.Normalize();
+    position.org.Normalize();
+    return true;
+}
+
+bool TSCENE3D::RestoreCameraPosition(e3_NODE* cameraNode, const CAMERAPOS& position)
+{
+    auto* const camera = static_cast<CAMERA3D*>(cameraNode->CastObject(e3_TYPE_CAMERA));
+    POINT3D eye, target, up;
+    MATRIX3D toNode;
+    if (!camera || position.up.Length() == 0 || position.org.Length() == 0 ||
+        !GetCameraPoints(cameraNode, eye, target, up, &toNode))
+        return false;
+    toNode.Invert();
+    up = toNode.PointTransform(target + position.up * (up - target).Length());
+    eye = toNode.PointTransform(target + position.org * (eye - target).Length());
+    camera->SetUp(&up);
+    camera->SetOrg(&eye);
+    return true;
+}
+
+namespace
+{
+
+struct POSITIONVALUE {
+    const char* name;
+    POINT3D CAMERAPOS::*point;
+    float POINT3D::*axis;
+};
+
+constexpr POSITIONVALUE POSITIONVALUES[] = {
+    {"UpX", &CAMERAPOS::up, &POINT3D::x},   {"UpY", &CAMERAPOS::up, &POINT3D::y},
+    {"UpZ", &CAMERAPOS::up, &POINT3D::z},   {"OrgX", &CAMERAPOS::org, &POINT3D::x},
+    {"OrgY", &CAMERAPOS::org, &POINT3D::y}, {"OrgZ", &CAMERAPOS::org, &POINT3D::z},
+};
+
+// A key is the folder in the settings, or a small number in its place.
+std::string GetPositionReg(const char* key)
+{
+    const auto number = reinterpret_cast<uintptr_t>(key);
+    if (number == UINTPTR_MAX)
+        return "cameras\\$";
+    return number < 0x10000 ? "cameras\\def_F" + std::to_string(number) : key;
+}
+
+} // namespace
+
+bool TSCENE3D::CopyCameraPosition(e3_NODE* cameraNode, const char* key)
+{
+    CAMERAPOS position;
+    if (!key || !CopyCameraPosition(cameraNode, position))
+        return false;
+    for (const auto& [name, point, axis] : POSITIONVALUES)
+        api->SetValueF(nullptr, (GetPositionReg(key) + '\\' + name).c_str(), position.*point.*axis);
+    return true;
+}
+
+bool TSCENE3D::RestoreCameraPosition(e3_NODE* cameraNode, const char* key)
+{
+    if (!key)
+        return false;
+    CAMERAPOS position;
+    for (const auto& [name, point, axis] : POSITIONVALUES)
+        position.*point.*axis =
+            api->GetValueF(nullptr, (GetPositionReg(key) + '\\' + name).c_str(), 0);
+    return RestoreCameraPosition(cameraNode, position);
+}
+
+// --- Standard views
+
+POINT3D TSCENE3D::GetViewportAngles(int view)
+{
+    constexpr POINT3D SIDES[] = {{0, 0, 0},    {180, 0, 0}, {90, 90, 0},
+                                 {90, 270, 0}, {270, 0, 0}, {90, 0, 0}};
+    // Views of a corner: eight for each pair of angles, from all sides, then from below.
+    constexpr float CORNERS[][2] = {{45, 35.264389f}, {45, 30}, {45, 45},
+                                    {70, 20},         {43, 16}, {48, 32}};
+    constexpr int FIRSTCORNER = 7, LAST = 54;
+
+    POINT3D degrees;
+    if (view >= 1 && view < FIRSTCORNER) {
+        degrees = SIDES[view - 1];
+    } else if (view >= FIRSTCORNER && view <= LAST) {
+        const auto& [turn, rise] = CORNERS[(view - FIRSTCORNER) / 8];
+        const int side = (view - FIRSTCORNER) % 8;
+        const float turns[] = {360 - turn, turn, 180 - turn, 180 + turn};
+        degrees = {turns[side % 4], side < 4 ? rise : 360 - rise, 0};
+    }
+    const auto radians = [](float v) {
+        return static_cast<float>(2.0 * v * std::numbers::pi / 360);
+    };
+    return {radians(degrees.x), radians(degrees.y), radians(degrees.z)};
 }

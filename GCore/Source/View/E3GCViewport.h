@@ -8,6 +8,7 @@
 
 #include "Foundation/E3GCString.h"
 #include "Graph/E3GCInterface.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCPoint.h"
 #include "View/E3GCRenderSpec.h"
 
@@ -50,7 +51,7 @@ enum e3_PAINTAXIS : int {
 
 // Saved with the viewport.
 struct e3_VIEWPORTSTEP {
-    e3_REFSOURCE* object = nullptr; // not counted
+    e3_PTR<e3_REFSOURCE> object;
 };
 
 class e3_VIEWPORT : public e3_REFTARGET
@@ -128,4 +129,10 @@ public:
 
 protected:
     ~e3_VIEWPORT() override;
+
+private:
+    void WatchCamera();
+
+    // What can move the view: the camera's node, the camera and the node that it follows.
+    e3_LINK<e3_REFSOURCE> watched[3];
 };
