@@ -21,11 +21,7 @@ UNBUILT Unbuilt(const char* operation = __builtin_FUNCTION())
 
 // --- Scene: enough for nodes to stand in one
 
-void TSCENE3D::OnDeleteNode(e3_NODE*) {}
-
 void TSCENE3D::UpdateXSection() {}
-
-void TSCENE3D::UpdateObjectsColors() {}
 
 void TSCENE3D::DoneSmoothGroups() {}
 
@@ -35,19 +31,17 @@ void TSCENE3D::StoreClipPlanePosition() {}
 
 void TSCENE3D::UpdateShadowSize() {}
 
-void TSPRITE::Update(e3_VIEWPORT*) {}
+void TSCENE3D::CreateXSection() {}
 
-E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, const MATRIX3D* matrix,
-                                          int clipResult)
-{
-    RENDERITEM& item = renderQueue.emplace_back();
-    item.node = node;
-    item.object = payload;
-    if (matrix)
-        item.matrix = *matrix;
-    item.clipResult = clipResult;
-    return 1;
-}
+bool TSCENE3D::PrepareWidgets(e3_VIEWPORT*) { return false; }
+
+void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
+
+bool TSCENE3D::IsOnlyOneWidget() { return false; }
+
+bool TOBJ3D::CheckMatrixCache(e3_VIEWPORT*, const MATRIX3D*) { return Unbuilt(); }
+
+void TSPRITE::Update(e3_VIEWPORT*) {}
 
 // --- View
 
@@ -100,7 +94,7 @@ bool TSCENE3D::StringToTimeA(const char*, float&) { return Unbuilt(); }
 void TSCENE3D::TimeToStringW(float, wchar_t*) { Unbuilt(); }
 bool TSCENE3D::StringToTimeW(const wchar_t*, float&) { return Unbuilt(); }
 void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
-void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) { Unbuilt(); }
+void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) {}
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL*, const wchar_t*, e3_CONTEXT*)
@@ -112,11 +106,7 @@ e3_PICTURE* TSCENE3D::LoadTextureExA(const e3_MATERIAL*, const char*, e3_CONTEXT
     return Unbuilt();
 }
 void TSCENE3D::UnLoadTextureEx(e3_PICTURE*) { Unbuilt(); }
-bool TSCENE3D::SetLightScheme(int) { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::SetBKImage(e3_VIEWPORT*, e3_PICTURE*) { return Unbuilt(); }
-bool TSCENE3D::SetLightScaleFactor(float) { return Unbuilt(); }
-float TSCENE3D::GetLightScaleFactor() { return Unbuilt(); }
 uint32_t TSCENE3D::GetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::GetValueC(const e3_GUID*, const char*, char*, int) { return Unbuilt(); }
@@ -130,7 +120,6 @@ void TSCENE3D::SetTime(float, uint32_t) { Unbuilt(); }
 float TSCENE3D::GetAnimLength() { return Unbuilt(); }
 float TSCENE3D::GetFPS() { return Unbuilt(); }
 void TSCENE3D::SetFPS(float) { Unbuilt(); }
-float TSCENE3D::GetRenderFPS() { return Unbuilt(); }
 float TSCENE3D::GetAnimStart() { return Unbuilt(); }
 float TSCENE3D::GetAnimEnd() { return Unbuilt(); }
 int TSCENE3D::Animatable() { return Unbuilt(); }
@@ -141,16 +130,6 @@ e3_MAINRANGE* TSCENE3D::AddRange(const wchar_t*) { return Unbuilt(); }
 e3_MAINRANGE* TSCENE3D::GetRange(const wchar_t*) { return Unbuilt(); }
 bool TSCENE3D::DelRange(e3_MAINRANGE*) { return Unbuilt(); }
 bool TSCENE3D::PlayAnimation(float, uint32_t) { return Unbuilt(); }
-e3_PICTURE* TSCENE3D::GetBKImage(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::Refine(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::StopAllBKTasks() { return true; }
-void TSCENE3D::OnDriverChanged() { Unbuilt(); }
-E3RESULT TSCENE3D::Render(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*, uint32_t)
-{
-    return Unbuilt();
-}
-E3RESULT TSCENE3D::Present(e3_VIEWPORT*, _GdkDrawable*, tagRECT*, e3_CONTEXT*) { return Unbuilt(); }
-uint32_t TSCENE3D::OnNodeMoved(e3_NODE*) { return Unbuilt(); }
 void TSCENE3D::OnAnimationAdded() { Unbuilt(); }
 void TSCENE3D::OnAnimate(uint32_t) { Unbuilt(); }
 void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
@@ -163,9 +142,7 @@ bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 e3_LAYER* TSCENE3D::CreateLayer(uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::DeleteLayer(e3_LAYER*) { return Unbuilt(); }
 E3RESULT TSCENE3D::AddLayer(e3_LAYER*) { return Unbuilt(); }
-bool TSCENE3D::UpdateLightCache(e3_VIEWPORT*) { return Unbuilt(); }
-bool TSCENE3D::RecreateLightCache(bool) { return false; }
-bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return Unbuilt(); }
+bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return true; }
 void TSCENE3D::LoadTexturesToDriver(bool, e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::ReloadTexture(e3_PICTURE*, e3_CONTEXT*) { Unbuilt(); }
 e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
@@ -175,21 +152,9 @@ void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
 void TSCENE3D::InsertPictureToList(e3_PICTURE*) { Unbuilt(); }
 void TSCENE3D::ReplaceTexture(MATERIAL3D*, const wchar_t*, int) { Unbuilt(); }
 void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
-void TSCENE3D::PaintParentBox(e3_VIEWPORT*, const MATRIX3D&, const BOX3D&, uint32_t) { Unbuilt(); }
-void TSCENE3D::PaintMotion(e3_VIEWPORT*, e3_NODE*, e3_CONTROL*) { Unbuilt(); }
 
 // --- Viewports
 
-void e3_VIEWPORT::g_DrawLine(const POINT3D*, int, uint32_t) { Unbuilt(); }
-void e3_VIEWPORT::g_DrawPoints(const POINT3D*, const uint32_t*, int) { Unbuilt(); }
-void e3_VIEWPORT::g_DrawMarker(const POINT3D*, uint32_t) { Unbuilt(); }
-void e3_VIEWPORT::g_DrawTriangle(const POINT3D*, const POINT3D*, const POINT3D*, uint32_t)
-{
-    Unbuilt();
-}
-void e3_VIEWPORT::PaintLine(const POINT3D*, const POINT3D*, uint32_t) { Unbuilt(); }
-void e3_VIEWPORT::PaintBOX(const MATRIX3D*, const BOX3D&, uint32_t, uint32_t) { Unbuilt(); }
-void e3_VIEWPORT::PaintAxis(const MATRIX3D*, float, int) { Unbuilt(); }
 
 // --- Meshes: geometry cache, smoothing
 

@@ -179,6 +179,15 @@ enum SCENE_RENDER : uint32_t {
     SCENE_RENDER_NOSTATUS = 0x20, // no status texts, no measuring of the frame rate
 };
 
+// What frames and loads answer besides 1, and besides the codes that all operations share.
+enum SCENE_RESULT : E3RESULT {
+    SCENE_RESULT_INTERRUPTED = -1, // or done only in part
+    SCENE_RESULT_LOCKED = -2,
+    SCENE_RESULT_UNUSABLE = -3, // the driver can't paint now
+    SCENE_RESULT_NOTHING = -6,  // came in
+    SCENE_RESULT_REFUSED = -7,  // by the format's module
+};
+
 // What OnNodeMoved, and through it Animate, says has changed.
 enum SCENE_CHANGE : uint32_t {
     SCENE_CHANGE_OBJECT = 0x1, // a mesh, or a node without an object

@@ -1,0 +1,142 @@
+// What a change makes stale, and what is renewed before the next frame.
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCLanguage.h"
+#include "Graph/E3GCLightCache.h"
+#include "Graph/E3GCNode.h"
+#include "Graph/E3GCObject.h"
+#include "Mesh/E3GCRenderVertex.h"
+#include "Scene/E3GCRender.h"
+#include "Scene/E3GCScene.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCShadow.h"
+#include "View/E3GCViewport.h"
+
+namespace
+{
+
+bool HasContent(const e3_NODE* node)
+{
+    return node->firstChild || (node->object && node->object->IsTypeOf("e3_renderable"));
+}
+
+bool IsIn(const e3_NODE* node, const e3_NODE* branch)
+{
+    while (node && node != branch)
+        node = node->parent;
+    return node;
+}
+
+} // namespace
+
+uint32_t TSCENE3D::OnNodeMoved(e3_NODE* node)
+{
+    uint32_t changes = 0;
+    if ((clipPlaneNode || dropShadow) && HasContent(node)) {
+        if (node == clipPlaneNode)
+            changes = SCENE_CHANGE_CLIPPLANE;
+        UpdateXSection();
+    }
+    switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
+    case e3_TYPE_ANY:
+    case e3_TYPE_MESH:
+        return changes | SCENE_CHANGE_OBJECT;
+    case e3_TYPE_LIGHT:
+        return changes | SCENE_CHANGE_LIGHT;
+    case e3_TYPE_CAMERA:
+        return changes | SCENE_CHANGE_CAMERA;
+    case e3_TYPE_BONE:
+        return changes | SCENE_CHANGE_BONE;
+    default:
+        return changes;
+    }
+}
+
+// Nobody may go on pointing at something that is below the node.
+void TSCENE3D::OnDeleteNode(e3_NODE* node)
+{
+    if (IsIn(currentNode, node))
+        currentNode = nullptr;
+    StopAllBKTasks();
+    if (widgetNodes)
+        widgetNodes->DeleteAll();
+    const bool hasCut = clipPlaneNode || dropShadow;
+    if (IsIn(clipPlaneNode, node))
+        clipPlaneNode = nullptr;
+    if (dropShadow && IsIn(dropShadow->node, node))
+        dropShadow->node = nullptr;
+    for (int i = lights ? lights->count : 0; i-- > 0;)
+        if (IsIn(static_cast<e3_NODE*>(lights->At(i)), node))
+            lights->AtDelete(i);
+    if (hasCut && HasContent(node))
+        UpdateXSection();
+}
+
+void TSCENE3D::UpdateObjectsColors() { FlushGeometryCache(e3_CACHE_ONLIGHT); }
+
+void TSCENE3D::ResetObjects(e3_CONTEXT* context)
+{
+    const bool areShown = render->switches & RENDER_SWITCH_TEXTURES;
+    if (areShown && !(sceneFlags & (SCENE_FLAG_TEXTURESLOADED | SCENE_FLAG_DEFAULTMATERIALS)))
+        LoadTextures(context, false);
+    if (areShown == static_cast<bool>(sceneFlags & SCENE_FLAG_TEXTURESSHOWN) &&
+        !(sceneFlags & SCENE_FLAG_MATERIALSSTALE))
+        return;
+    UpdateMaterials();
+    sceneFlags &= ~(SCENE_FLAG_MATERIALSSTALE | SCENE_FLAG_TEXTURESSHOWN);
+    if (areShown)
+        sceneFlags |= SCENE_FLAG_TEXTURESSHOWN;
+}
+
+void TSCENE3D::SetRenderProcess(int phase, e3_CONTEXT* context)
+{
+    if (!context || sceneFlags & SCENE_FLAG_QUIET)
+        return;
+    context->SetStatusText(-1, L"%ls", phase == 1 ? Lstr(2082) : phase == 2 ? Lstr(2083) : L" ");
+}
+
+// --- Lights and sprites, found in one walk
+
+bool TSCENE3D::RecreateLightCache(bool rebuild)
+{
+    if (spriteNodes)
+        spriteNodes->DeleteAll();
+    for (LIGHTCACHE* light : e3Each<LIGHTCACHE>(lightCache))
+        delete light;
+    lightCache->DeleteAll();
+    if (rebuild) {
+        for (e3_NODE* node : e3Each<e3_NODE>(lights))
+            lightCache->Insert(new LIGHTCACHE(node));
+        const bool hasScheme = lights->count;
+        for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
+            if (!hasScheme && node->CastObject(e3_TYPE_LIGHT))
+                lightCache->Insert(new LIGHTCACHE(node));
+            if (!node->CastObject(e3_TYPE_SPRITE))
+                continue;
+            if (!spriteNodes)
+                spriteNodes = e3_COLLECTION::Create(32, 16);
+            spriteNodes->Insert(node);
+        }
+    }
+    sceneFlags &= ~SCENE_FLAG_STRUCTURECHANGED;
+    return true;
+}
+
+bool TSCENE3D::UpdateLightCache(e3_VIEWPORT* viewport)
+{
+    if (lightCache->count && sceneFlags & SCENE_FLAG_HEADLIGHT && viewport &&
+        (viewport->lens || viewport->cameraNode)) {
+        POINT3D eye, target, up;
+        if (viewport->lens)
+            eye = viewport->lens->GetOrigin();
+        else
+            GetCameraPoints(viewport->cameraNode, eye, target, up, nullptr);
+        MATRIX3D atEye;
+        atEye.SetTranslate(eye);
+        static_cast<LIGHTCACHE*>(lightCache->At(0))->node->SetMatrix(&atEye, false);
+    }
+    for (LIGHTCACHE* light : e3Each<LIGHTCACHE>(lightCache))
+        light->Update();
+    sceneFlags &= ~SCENE_FLAG_LIGHTSCHANGED;
+    return true;
+}
