@@ -27,6 +27,7 @@ TEST(PropertyInfo, DescribesParametersToEditors)
     const e3_PTR<CAMERA3D> camera(new CAMERA3D(nullptr));
     const e3_PTR<LIGHT3D> light(new LIGHT3D(nullptr));
     const e3_PTR<TBONE3D> bone(new TBONE3D(nullptr));
+    const e3_PTR<TOBJ3D> mesh(new TOBJ3D(nullptr));
     camera->origin = {1, 2.5f, -3};
     bone->text.Set(L"arm");
     const struct {
@@ -47,6 +48,9 @@ TEST(PropertyInfo, DescribesParametersToEditors)
         {light.get(), R"(<Category name="Attenuation">)"},
         {bone.get(), R"(type="string" default="arm" min="" max="" prop="308" readonly="1")"},
         {bone.get(), R"(<control format="1/r^%g")"},
+        {mesh.get(), R"(<Category name="Mesh">)"},
+        {mesh.get(), R"(name="Faces" type="int" default="0" min="0" max="1e31" prop="309" )"
+                     R"(readonly="1")"},
     };
     for (const auto& c : cases)
         EXPECT_THAT(Describe(c.object), HasSubstr(c.part));

@@ -175,7 +175,7 @@ bool TOBJ3D::CheckFloatFormat(e3_NODE* node, e3_CONTEXT* context)
 }
 
 bool TOBJ3D::CheckItems(e3_NODE* node, e3_CONTEXT* context)
-{
+try {
     CHECK check(this, node, context);
     std::vector<uint8_t> badFaces;
     std::vector<uint16_t> useless; // items that can't name anything
@@ -236,17 +236,21 @@ bool TOBJ3D::CheckItems(e3_NODE* node, e3_CONTEXT* context)
     if (!badFaces.empty())
         check.Removed(RemoveFaces(badFaces.data()));
     return true;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool TOBJ3D::PostProcess(e3_NODE* node, e3_CONTEXT* context)
 {
-    if (!scene)
+    if (scene) {
+        CheckMaterials(&material, 1);
+        if (facematerials && UnShareItem(e3_ITEM_FACEMATERIALS, COPY))
+            CheckMaterials(facematerials, facecount);
+        if (linematerials && UnShareItem(e3_ITEM_LINEMATERIALS, COPY))
+            CheckMaterials(linematerials, linecount);
+    } else {
         e3ASSERT("GCore/Source/E3GCMesh", 7519, nullptr);
-    CheckMaterials(&material, 1);
-    if (facematerials && UnShareItem(e3_ITEM_FACEMATERIALS, COPY))
-        CheckMaterials(facematerials, facecount);
-    if (linematerials && UnShareItem(e3_ITEM_LINEMATERIALS, COPY))
-        CheckMaterials(linematerials, linecount);
+    }
     CheckFloatFormat(node, context);
     CheckItems(node, context);
     ConvertTwoSidedPolygonsToLines();

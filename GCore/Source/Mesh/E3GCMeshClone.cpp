@@ -90,10 +90,12 @@ bool TOBJ3D::_Clone(TOBJ3D* target, uint32_t cloneFlags, const uint32_t* counts)
         if (item.subcount)
             item.subcount =
                 item.subcount == &fixedfacesize ? &target->fixedfacesize : &target->fixedlinesize;
-        if (cloneFlags & e3_CLONE_SHARE || (counts && counts[i] == SHARED))
-            continue;
         const uint32_t ownCount = items[i].buffer->count;
         const uint32_t count = counts ? counts[i] : ownCount;
+        const bool isSizes = item.id == e3_ITEM_FACESIZES || item.id == e3_ITEM_LINESIZES;
+        if (cloneFlags & e3_CLONE_SHARE || count == SHARED ||
+            (counts && isSizes && count == ownCount))
+            continue; // lists that are shared go on asking the same sizes
         target->CreateBuffer(&item, items[i].buffer->elemsize);
         done = item.buffer->SetSize(count) >= 0 &&
                (count != ownCount || CopyElements(items[i], item, count));

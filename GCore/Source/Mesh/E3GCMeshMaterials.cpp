@@ -28,10 +28,12 @@ void VisitMaterials(e3_MATERIAL* const* entries, uint32_t count, e3_MATERIAL* co
 }
 
 uint32_t CountUses(e3_MATERIAL* const* entries, uint32_t count, e3_MATERIAL* common,
-                   e3_MATERIAL* wanted)
+                   e3_MATERIAL* wanted, bool isOneEnough)
 {
     if (!entries)
         return common == wanted ? count : 0;
+    if (isOneEnough)
+        return std::find(entries, entries + count, wanted) != entries + count;
     return static_cast<uint32_t>(std::count(entries, entries + count, wanted));
 }
 
@@ -97,10 +99,12 @@ bool TOBJ3D::GetUsedMaterialsList(e3_COLLECTION* list, uint32_t)
     return true;
 }
 
-uint32_t TOBJ3D::IsMaterialUsed(e3_MATERIAL* wanted, uint32_t)
+uint32_t TOBJ3D::IsMaterialUsed(e3_MATERIAL* wanted, uint32_t count)
 {
-    return CountUses(facematerials, facecount, material, wanted) +
-           CountUses(linematerials, linecount, material, wanted);
+    const uint32_t uses = CountUses(facematerials, facecount, material, wanted, !count);
+    if (uses && !count)
+        return uses;
+    return uses + CountUses(linematerials, linecount, material, wanted, !count);
 }
 
 bool TOBJ3D::CheckMaterials(e3_MATERIAL** entries, uint32_t count)
