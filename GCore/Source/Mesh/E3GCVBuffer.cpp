@@ -91,22 +91,19 @@ E3RESULT E3_VBUFFER::SetSize(uint32_t newCount)
         count = newCount;
         return 0;
     }
-    void* block = nullptr;
-    if (bytes && bytes <= MAXBYTES)
-        block = data ? realloc(data, bytes) : calloc(bytes, 1);
-    if (!block) {
-        free(data);
-        data = nullptr;
-        allocated = 0;
-        count = bytes ? 0 : newCount;
-        return bytes ? E3_OUTOFMEMORY : 1;
+    auto* const block =
+        bytes && bytes <= MAXBYTES ? static_cast<char*>(e3AllocLarge(bytes)) : nullptr;
+    if (block) {
+        const size_t kept = std::min(bytes, allocated);
+        if (kept)
+            memcpy(block, data, kept);
+        memset(block + kept, 0, bytes - kept);
     }
-    if (data && bytes > allocated)
-        memset(static_cast<char*>(block) + allocated, 0, bytes - allocated);
+    free(data);
     data = block;
-    allocated = bytes;
-    count = newCount;
-    return 1;
+    allocated = block ? bytes : 0;
+    count = block || !bytes ? newCount : 0;
+    return block || !bytes ? 1 : E3_OUTOFMEMORY;
 }
 
 bool E3_VBUFFER::Compare(e3_VBUFFER* other)
