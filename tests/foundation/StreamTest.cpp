@@ -225,7 +225,7 @@ TEST(Stream, StoresAnObjectOnceAndThenItsPlace)
     const auto stream = NewMemoryStream();
     EXPECT_EQ(stream->Get(nullptr), nullptr) << "there is no table yet";
     for (Keeper* object : {a.get(), b.get(), a.get()})
-        stream->Put(object, nullptr, 0);
+        EXPECT_EQ(stream->Put(object, nullptr, 0), 1);
     EXPECT_THAT(Bytes(stream.get()),
                 ElementsAre(0xFF, 0xFF, 0xFF, 0xFF, 7, 0xFF, 0xFF, 0xFF, 0xFE, 8, 0, 0, 0, 1));
 
@@ -243,11 +243,57 @@ TEST(Stream, StoresAnObjectOnceAndThenItsPlace)
     EXPECT_EQ(stream->GetSize(), 14);
 }
 
+TEST(Stream, LoadsItsObjectsAnewInEachReading)
+{
+    const e3_PTR<Keeper> object(new Keeper(7));
+    const auto stream = NewMemoryStream();
+    EXPECT_EQ(stream->Put(object.get(), nullptr, 1), 1);
+    for (int reading = 1; reading <= 2; ++reading) {
+        object->value = 0;
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        EXPECT_EQ(e3_PTR<e3_REFSOURCE>(stream->Get(nullptr)).get(), object.get());
+        stream->CloseChunk();
+        EXPECT_EQ(object->value, 7);
+    }
+}
+
+// Nothing can be made for an object whose class belongs to a missing module.
+TEST(Stream, LeavesOutWhatItsTableDoesNotHold)
+{
+    const auto stream = NewMemoryStream();
+    const e3_PTR<Keeper> object(new Keeper(7));
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(4, 4));
+    table->Insert(nullptr);
+    stream->SetObjectTable(table.get());
+    EXPECT_EQ(stream->Put(object.get(), nullptr, 0), 1);
+    stream->Seek(0, e3_SEEK_START);
+    stream->WriteLong(~0u);
+    stream->Seek(0, e3_SEEK_START);
+    EXPECT_EQ(stream->Get(nullptr), nullptr);
+}
+
+// An object that is there twice must not make the stream look through the table for each one.
+TEST(Stream, StaysFastWithManyObjects)
+{
+    const auto stream = NewMemoryStream();
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(4, 4));
+    const e3_PTR<Keeper> twin(new Keeper(7));
+    for (int i = 0; i < 2; ++i) {
+        twin->AddRef();
+        table->Insert(twin.get());
+    }
+    stream->SetObjectTable(table.get());
+    for (int i = 0; i < 30000; ++i)
+        ASSERT_EQ(stream->Put(e3_PTR<Keeper>(new Keeper(1)).get(), nullptr, 0), 1);
+    EXPECT_EQ(table->count, 30002);
+}
+
 TEST(Stream, HoldsItsObjectsUntilTheLastUserOfTheTable)
 {
     const e3_PTR<Keeper> object(new Keeper(7));
     auto writer = NewMemoryStream(), reader = NewMemoryStream();
-    writer->Put(object.get(), nullptr, 0);
+    EXPECT_EQ(writer->Put(object.get(), nullptr, 0), 1);
     reader->SetObjectTable(writer->GetObjectTable());
     EXPECT_EQ(object->Count(), 2);
     writer.reset();
@@ -303,6 +349,26 @@ TEST(Stream, ReadsLinesWithAnyEnds)
     EXPECT_THAT(found, ElementsAre("a", "", "b", "c"));
 }
 
+TEST(Stream, ReadsTheSameLinesWithAnyBuffer)
+{
+    const char text[] = "a line of 20 letters\r\nsecond\r\n";
+    const TempFolder folder;
+    folder.Write("lines", text);
+    for (int size = 21; size < 40; ++size) {
+        const auto memory = e3_PTR<e3_STREAM>(new E3_MEMSTREAM(text, true));
+        const auto file = OpenFile(folder.WideFile(L"lines"), E3_STREAM_READ);
+        for (e3_STREAM* stream : {memory.get(), file.get()}) {
+            if (stream == file.get() && size < 27)
+                continue; // the line doesn't fit
+            std::vector<char> line(size);
+            stream->ReadLn(line.data(), size);
+            EXPECT_STREQ(line.data(), "a line of 20 letters");
+            stream->ReadLn(line.data(), size);
+            EXPECT_STREQ(line.data(), "second") << size;
+        }
+    }
+}
+
 TEST(MemoryStream, GrowsAndFillsShortReadsWithZeros)
 {
     const auto stream = NewMemoryStream();
@@ -326,11 +392,28 @@ TEST(MemoryStream, NeverLeavesTheCallersBytes)
     const auto stream = e3_PTR<e3_STREAM>(e3_STREAM::CreateFromMemory(bytes, 4));
     EXPECT_EQ(stream->Write("abcdefgh", 8), 0);
     EXPECT_EQ(bytes[4], 0);
-    stream->Reset();
-    EXPECT_EQ(stream->Seek(0, e3_SEEK_START), 0);
-    EXPECT_EQ(stream->Write("abcd", 4), 4);
     EXPECT_EQ(stream->GetSize(), 4);
+    const auto other = e3_PTR<e3_STREAM>(e3_STREAM::CreateFromMemory(bytes, 4));
+    EXPECT_EQ(other->Write("abcd", 4), 4);
+    EXPECT_EQ(other->GetSize(), 4);
     EXPECT_EQ(e3_STREAM::CreateFromMemory(nullptr, 4), nullptr);
+}
+
+// Later writes may find room again, and must not hide the hole.
+TEST(MemoryStream, RemembersThatSomethingIsLost)
+{
+    char bytes[24];
+    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateFromMemory(bytes, sizeof bytes));
+    EXPECT_TRUE(stream->NewChunk(1));
+    EXPECT_TRUE(stream->NewChunk(2));
+    EXPECT_FALSE(stream->_WriteData("a text of 20 letters", 20, 1));
+    EXPECT_FALSE(stream->CloseChunk());
+    EXPECT_FALSE(stream->CloseChunk());
+    EXPECT_FALSE(stream->Reset());
+    EXPECT_EQ(stream->Seek(0, e3_SEEK_START), 0);
+    EXPECT_NE(stream->GetStatus(), 0);
+    const e3_PTR<Keeper> object(new Keeper(7));
+    EXPECT_LT(stream->Put(object.get(), nullptr, 0), 0);
 }
 
 TEST(FileStream, WritesAndReadsAnywhereInTheFile)

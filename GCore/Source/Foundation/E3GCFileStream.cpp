@@ -139,7 +139,7 @@ void E3_FILESTREAM::Error(const char* text)
 
 void E3_FILESTREAM::Overflow()
 {
-    lost = true;
+    SetLost(STATUS_SHORT);
     changed = false;
     window.clear();
     e3Error("Disk Overflow");
@@ -156,9 +156,7 @@ bool E3_FILESTREAM::FlushWindow()
         if (written != window.size())
             Overflow();
     }
-    if (lost)
-        status = STATUS_SHORT;
-    return !lost;
+    return !IsLost();
 }
 
 // Puts the part of the file that begins at the position into the window.
@@ -211,7 +209,7 @@ int E3_FILESTREAM::Write(const void* buffer, int count)
         return 0;
     if ((mode & 0x700) != E3_STREAM_WRITE) {
         Error("Error while writing to disk! File");
-        status = STATUS_READONLY;
+        SetLost(STATUS_READONLY);
         return 0;
     }
     if (count > MAXFILE - position)
@@ -220,7 +218,7 @@ int E3_FILESTREAM::Write(const void* buffer, int count)
     int left = count;
     while (left > 0) {
         int64_t offset = int64_t(position) - windowStart;
-        if (lost || offset < 0 || offset > int64_t(window.size()) || offset >= WRITEWINDOW) {
+        if (IsLost() || offset < 0 || offset > int64_t(window.size()) || offset >= WRITEWINDOW) {
             if (!FlushWindow())
                 break;
             window.clear();
@@ -249,7 +247,7 @@ int E3_FILESTREAM::Seek(int offset, seek_modes seekMode)
         Error("E3_FILESTREAM::Seek reports error!");
         return -1;
     }
-    status = 0;
+    ClearStatus();
     return position = static_cast<int>(place);
 }
 

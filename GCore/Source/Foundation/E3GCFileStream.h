@@ -79,6 +79,5 @@ private:
     int windowStart = 0;
     std::vector<unsigned char> window;
     bool changed = false; // the window holds what the disk doesn't
-    bool lost = false;    // some of it will never be on the disk
     int progress = 0;     // bytes read since the last report
 };

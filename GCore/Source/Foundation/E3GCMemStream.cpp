@@ -67,7 +67,7 @@ int E3_MEMSTREAM::Seek(int offset, seek_modes mode)
     const int64_t place = base + offset;
     if (place < 0 || place > size)
         return -1;
-    status = 0;
+    ClearStatus();
     return position = static_cast<int>(place);
 }
 
@@ -127,7 +127,7 @@ int E3_MEMSTREAM::Write(const void* buffer, int count)
         const int64_t wanted = std::max(end, std::min<int64_t>(capacity + capacity / 2, 1 << 30));
         if (end > MAXSIZE - GROWTH ||
             !Resize(static_cast<int>(capacity > GROWTH * 16 ? wanted : end))) {
-            status = 1;
+            SetLost(1);
             return 0;
         }
     }
@@ -154,7 +154,7 @@ int E3_MEMSTREAM::ReadLn(char* buffer, int max)
     memcpy(buffer, begin, length);
     buffer[length] = 0;
     unsigned char* next = lineEnd;
-    if (lineEnd == end) {
+    if (lineEnd == all || !IsBreak(*lineEnd)) {
         status = 1;
     } else {
         while (next < all && *next == *lineEnd)

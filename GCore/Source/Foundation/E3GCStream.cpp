@@ -25,6 +25,7 @@ constexpr size_t MAXNESTED = 1000;
 
 enum : uint8_t {
     STATUS_END = 1,
+    STATUS_LOST = 255,
 };
 
 // Every array in the engine's files passes through these loops. Newer processors reverse many
@@ -113,8 +114,8 @@ int e3_STREAM::GetStatus() { return status; }
 
 bool e3_STREAM::Reset()
 {
-    status = 0;
-    return true;
+    ClearStatus();
+    return !status;
 }
 
 bool e3_STREAM::IsEOF()
@@ -132,11 +133,21 @@ bool e3_STREAM::IsReversed() const
     return stored != std::endian::native;
 }
 
+// A host's stream need not remember that something is lost.
+bool e3_STREAM::WriteAll(const void* bytes, int count)
+{
+    if (Write(bytes, count) == count)
+        return true;
+    if (!lost)
+        SetLost(status ? status : uint8_t(STATUS_LOST));
+    return false;
+}
+
 bool e3_STREAM::WriteWord(uint16_t value)
 {
     if (IsReversed())
         R_UINT16(value);
-    return Write(&value, sizeof value) == sizeof value;
+    return WriteAll(&value, sizeof value);
 }
 
 uint16_t e3_STREAM::ReadWord()
@@ -150,7 +161,7 @@ bool e3_STREAM::WriteLong(uint32_t value)
 {
     if (IsReversed())
         R_UINT32(value);
-    return Write(&value, sizeof value) == sizeof value;
+    return WriteAll(&value, sizeof value);
 }
 
 uint32_t e3_STREAM::ReadLong()
@@ -181,7 +192,7 @@ bool e3_STREAM::_WriteData(const void* buffer, int count, int elementSize)
     if (count < 0 || elementSize < 0 || size > std::numeric_limits<int>::max())
         return false;
     if (!IsReversed() || elementSize < 2)
-        return Write(buffer, static_cast<int>(size)) == size;
+        return WriteAll(buffer, static_cast<int>(size));
 
     // In blocks that stay in the processor's cache, each with as many elements as fit.
     alignas(16) unsigned char block[8192];
@@ -194,7 +205,7 @@ bool e3_STREAM::_WriteData(const void* buffer, int count, int elementSize)
     while (count > 0) {
         const int elements = std::min(count, perBlock), bytes = elements * elementSize;
         Flip(source, scratch, elements, elementSize);
-        if (Write(scratch, bytes) != bytes)
+        if (!WriteAll(scratch, bytes))
             return false;
         source += bytes;
         count -= elements;
@@ -235,17 +246,21 @@ int e3_STREAM::ReadLn(char* buffer, int max)
         return 0;
     }
     const int length = static_cast<int>(std::find_if(buffer, buffer + read, IsBreak) - buffer);
-    if (length < read - 1) {
-        // A line ends with one sort of break character, and one run of the other sort at most.
+    if (length < read - 1 || read == max - 7) {
+        // A line ends with one run of one break character, and one run of the other at most. They
+        // may reach beyond the buffer.
         int next = length;
-        const char first = buffer[length];
-        while (next < read && buffer[next] == first)
-            ++next;
-        if (next < read && IsBreak(buffer[next])) {
-            const char second = buffer[next];
-            while (next < read && buffer[next] == second)
+        char c = 0;
+        const auto look = [&] {
+            if (next < read)
+                c = buffer[next];
+            else if (Read(&c, 1) != 1)
+                c = 0;
+        };
+        look();
+        for (int run = 0; run < 2 && IsBreak(c); ++run)
+            for (const char same = c; c == same; look())
                 ++next;
-        }
         Seek(start + next, e3_SEEK_START);
     }
     buffer[length] = 0;
@@ -351,9 +366,7 @@ bool e3_STREAM::NewChunk(uint16_t id)
     NewChunk();
     chunks.back().id = id;
     chunks.back().writing = true;
-    WriteWord(id);
-    WriteLong(0);
-    return true;
+    return WriteWord(id) && WriteLong(0);
 }
 
 // Whoever goes back to an outermost chunk reads everything anew.
@@ -424,7 +437,7 @@ bool e3_STREAM::CloseChunk()
         Seek(static_cast<int>(chunk.end), e3_SEEK_START);
     }
     chunks.pop_back();
-    return true;
+    return !lost;
 }
 
 int e3_STREAM::GetCurrentChunkSize()
@@ -471,10 +484,12 @@ void e3_STREAM::DropObjectTable()
     const bool last = objects->AddRef() == 2;
     objects->Release();
     for (int i = 0; last && i < objects->count; ++i)
-        static_cast<e3_REFSOURCE*>(objects->items[i])->Release();
+        if (objects->items[i]) // an object of an unknown class leaves its place empty
+            static_cast<e3_REFSOURCE*>(objects->items[i])->Release();
     objects->Release();
     objects = nullptr;
     objectIndex.clear();
+    indexed = 0;
     known.clear();
 }
 
@@ -497,11 +512,8 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
         return -1;
     if (!objects && !(objects = e3_COLLECTION::Create(32, 16)))
         return E3_OUTOFMEMORY;
-    if (static_cast<int>(objectIndex.size()) != objects->count) { // somebody else added some
-        objectIndex.clear();
-        for (int i = 0; i < objects->count; ++i)
-            objectIndex.emplace(objects->items[i], i);
-    }
+    for (; indexed < objects->count; ++indexed) // somebody else added some
+        objectIndex.emplace(objects->items[indexed], indexed);
 
     if (nestedSaves >= MAXNESTED && !objectIndex.contains(object)) {
         if (operation)
@@ -520,6 +532,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
             objectIndex.erase(object);
             return E3_OUTOFMEMORY;
         }
+        ++indexed;
         object->AddRef();
         WriteLong(static_cast<uint32_t>(~index));
         ++nestedSaves;
@@ -533,7 +546,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
     if (chunks.size() != depth && operation && !operation->interruptFlags)
         operation->Message(nullptr, L"NewChunk/CloseChunk - do not match in %hs::Save",
                            object->GetInterfaceName());
-    return result;
+    return result >= 0 && lost ? E3RESULT(E3_FAILED) : result;
 }
 
 e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
@@ -547,6 +560,8 @@ e3_REFSOURCE* e3_STREAM::Get(e3_CONTEXT* operation)
     if (known.size() <= static_cast<size_t>(index))
         known.resize(objects->count);
     auto* object = static_cast<e3_REFSOURCE*>(objects->items[index]);
+    if (!object)
+        return nullptr;
     // An object that others may hold already is never loaded again: it could come to hold them, and
     // objects that hold each other never go away.
     const bool isNew = !known[index];

@@ -15,6 +15,9 @@
 // Load of an object are called between NewChunk or OpenChunk and CloseChunk.
 //
 // Sizes in a file are not trusted: no chunk reaches beyond the one around it or the end of data.
+//
+// What couldn't be written is missing, whatever is written later. So a failed write sets the status
+// for good: CloseChunk and Put fail from then on, and a Save need not check every value.
 #pragma once
 
 #include "Graph/E3GCInterface.h"
@@ -62,7 +65,8 @@ public:
     bool IsTypeOf(const char* name) override;
 
     // --- What each kind of stream does for itself. Reads that come up short fill the rest with
-    // zeros; once the status is set, reads and writes fail until a Reset or a successful Seek.
+    // zeros; once the status is set, reads and writes fail until a Reset or a successful Seek. After
+    // a failed write they fail until the end. Seek calls ClearStatus, and Write SetLost.
     virtual int Seek(int offset, seek_modes mode) = 0; // the new position, or -1
     virtual int GetPos() = 0;
     virtual int GetSize() = 0;
@@ -75,7 +79,7 @@ public:
 
     // --- Built on these
     virtual int GetStatus(); // 0: good
-    virtual bool Reset();
+    virtual bool Reset(); // false when something written is lost
     virtual bool IsEOF();
     virtual int ReadLn(char* buffer, int max); // the length of the line without its end
     virtual bool WriteLnA(const char* text);
@@ -96,7 +100,7 @@ public:
     virtual int OpenChunk(int* payloadSize); // the id
     virtual bool CanReadChunk();             // whether the open chunk holds more
     virtual bool NewChunk(uint16_t id);      // CloseChunk completes its size
-    virtual bool CloseChunk();               // false when the context was interrupted
+    virtual bool CloseChunk();               // false: interrupted, or something written is lost
     virtual int GetCurrentChunkSize();       // of the payload; -1 when none is open
     virtual int GetCurrentChunkID();
 
@@ -116,14 +120,15 @@ public:
     // --- References. The first Put of an object also saves the object; later ones write only its
     // place in the object table. Get finds objects in that table and never makes any: a reader
     // first hands over a table with an object of the right class at each place. It answers null for
-    // what the table doesn't hold, and loads each object once. The caller gets a reference and must
+    // what the table doesn't hold, and loads each object once; who goes back to an outermost chunk
+    // loads them again. The caller gets a reference and must
     // check what it is, since a damaged file may refer to any object: E3GCPointer.h does that. Put
     // refuses (E3_FAILED) what is nested deeper than Get would follow.
     //
     // So whoever saves a tree of nodes also saves the class names (GetInterfaceName) of the objects
     // that are in the table afterwards, and whoever loads it first makes them (CreateExtension).
     // Without a table a node loads neither children nor object.
-    virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
+    [[nodiscard]] virtual E3RESULT Put(e3_REFSOURCE* object, e3_CONTEXT* context, uint16_t id);
     virtual e3_REFSOURCE* Get(e3_CONTEXT* context);
     bool IsLoading(const e3_REFSOURCE* object) const; // it is a part of what is read just now
 
@@ -141,6 +146,10 @@ public:
 protected:
     ~e3_STREAM() override;
 
+    void ClearStatus() { status = lost; }
+    void SetLost(uint8_t newStatus) { status = lost = newStatus; }
+    bool IsLost() const { return lost; }
+
     uint8_t status = 0;
     e3_CONTEXT* context = nullptr;
     int sizeAtAttach = 0; // when the context came
@@ -155,16 +164,19 @@ private:
         bool broken = false; // its header makes no sense
     };
 
+    bool WriteAll(const void* bytes, int count);
     bool IsInterrupted();
     void StartReading();
     void DropObjectTable();
     bool IsReversed() const;
 
+    uint8_t lost = 0; // the status after a failed write
     std::vector<CHUNK> chunks;
     int readFrom = 0;     // where the last outermost chunk was opened
     uint64_t granted = 0; // bytes
     e3_COLLECTION* objects = nullptr;
     std::unordered_map<void*, int> objectIndex; // places in objects, for Put
+    int indexed = 0;                            // places that it knows
     size_t nestedSaves = 0;
     std::vector<bool> known;            // what Get has loaded or handed out
     std::vector<e3_REFSOURCE*> loading; // each one inside the one before it
