@@ -165,6 +165,20 @@ TEST(Matrix, LoadsBitForBitInBothByteOrders)
         }
 }
 
+TEST(Matrix, IsTheIdentityWhereItsFileIsCut)
+{
+    MATRIX3D saved;
+    saved.MoveTo(POINT3D(1.5f, 2.25f, -3));
+    const auto whole = NewMemoryStream();
+    saved.Save(whole.get(), 0x1001, false);
+    auto bytes = Bytes(whole.get());
+    const e3_PTR<e3_STREAM> cut(e3_STREAM::CreateFromMemory(bytes.data(), bytes.size() - 4));
+    MATRIX3D loaded;
+    cut->OpenChunk(nullptr);
+    loaded.Load(cut.get());
+    EXPECT_MATRIX(loaded, MATRIX3D(), 0);
+}
+
 // --- Parts
 
 TEST(Matrix, ComesApartIntoTranslationAnglesScaleAndShear)

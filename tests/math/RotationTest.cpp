@@ -157,6 +157,18 @@ TEST(EulerAngles, ContinueATrackWithoutAJump)
         EXPECT_POINT(GetRightAngle(Rotation({0.3f, 0.4f, 0.5f}), c.reference, false), c.angles,
                      1e-5);
     EXPECT_POINT(GetRightAngle(Rotation({0.1f, 0, 0}), {-0.1f, 0, 0}, false), {0.1f, 0, 0}, 1e-6);
+
+    for (int axis = 0; axis < 3; ++axis)
+        for (const float step : {0.1f, -0.1f}) { // many turns
+            POINT3D last;
+            for (int key = 1; key <= 300; ++key) {
+                POINT3D turned;
+                turned[axis] = step * key;
+                const POINT3D next = GetRightAngle(Rotation(turned), last, false);
+                ASSERT_LT((next - last).Length(), 0.5f) << "axis " << axis << ", key " << key;
+                last = next;
+            }
+        }
 }
 
 TEST(EulerAngles, HaveCandidatesAroundTheReference)
@@ -166,7 +178,7 @@ TEST(EulerAngles, HaveCandidatesAroundTheReference)
         std::vector<double> angles;
     } cases[] = {
         {0.1f, 0.3f, {-0.3, pi - 0.3, 0.3 - pi, 0.3}},
-        {-3.0f, 0.3f, {0.3 - 2 * pi, 0.3 - pi, -pi - 0.3, -0.3}},
+        {-3.0f, 0.3f, {0.3 - 2 * pi, 0.3 - pi, -0.3, -pi - 0.3}},
         {0, 0, {0}},
     };
     for (const auto& c : cases) {
@@ -177,8 +189,8 @@ TEST(EulerAngles, HaveCandidatesAroundTheReference)
         for (int i = 0; i < n; ++i)
             EXPECT_NEAR(out[i], c.angles[i], 1e-6);
     }
-    EXPECT_EQ(nearest(-1.6, pi), 0);
-    EXPECT_EQ(nearest(-5, pi), -pi);
+    EXPECT_EQ(nearest(-1.6, pi), -pi);
+    EXPECT_EQ(nearest(1.5, pi), 0);
 }
 
 // --- Views

@@ -25,7 +25,7 @@ ANGLEAXIS::ANGLEAXIS(const POINT3D& euler) : ANGLEAXIS(QUAT(euler)) {}
 
 // --- Euler angles that continue a track
 
-double nearest(double v, double step) { return Saturate<int>(v / step + 0.5) * step; }
+double nearest(double v, double step) { return Saturate<int>(floor(v / step + 0.5)) * step; }
 
 // An angle and its mirror images half a turn further, around the half turn nearest to a.
 void GetRange(float a, float b, float* out, int& n)
@@ -34,9 +34,10 @@ void GetRange(float a, float b, float* out, int& n)
 
     const auto base = static_cast<float>(nearest(a, pi));
     const float near = a >= 0 ? -b : b;
-    const float candidates[8] = {
-        -2 * PI + base + near, -PI + base + near, 0 + base + near,  PI + base + near,
-        2 * PI + base + near,  -PI + base - near, PI + base - near, 0 + base - near,
+    const float candidates[10] = {
+        -2 * PI + base + near, -PI + base + near, 0 + base + near,        PI + base + near,
+        2 * PI + base + near,  -PI + base - near, PI + base - near,       0 + base - near,
+        -2 * PI + base - near, 2 * PI + base - near,
     };
     n = 0;
     for (const float angle : candidates)

@@ -44,7 +44,7 @@ struct ANGLEAXISex {
 POINT3D GetRightAngle(const MATRIX3D& m, POINT3D ref, bool flag);
 
 // The steps of GetRightAngle.
-double nearest(double v, double step);                    // v / step + 0.5 cut towards zero
+double nearest(double v, double step);                    // the nearest multiple of step
 void GetRange(float a, float b, float* out, int& n);      // up to eight angles near a
 float dist(const POINT3D& a, const POINT3D& b);           // sum of the absolute differences
 bool pc(const POINT3D& a, const POINT3D& b);              // no coordinate differs by more than 1e8

@@ -413,9 +413,12 @@ int MATRIX3D::Save(e3_STREAM* stream, unsigned short id, bool force) const
 int MATRIX3D::Load(e3_STREAM* stream)
 {
     const uint16_t mask = stream->ReadWord();
-    const int payload = static_cast<int>(sizeof mask + std::popcount(mask) * sizeof(float));
-    const bool hasFloats = stream->GetCurrentChunkSize() == payload;
+    const int withFloats = static_cast<int>(sizeof mask + std::popcount(mask) * sizeof(float));
+    const int payload = stream->GetCurrentChunkSize(); // -1 outside of chunks
+    const bool hasFloats = payload == withFloats;
     IdentityMatrix();
+    if (payload >= 0 && payload < withFloats)
+        return 1; // the file ends here, and nobody knows what its elements were
     for (int i = 0; i < 16; ++i) {
         if (!(mask >> i & 1))
             continue;
