@@ -97,6 +97,17 @@ TEST_F(Drivers, ShareABackgroundPicture)
     picture->Release();
 }
 
+TEST_F(Drivers, GiveTheirBackgroundBackWhenTheyGo)
+{
+    const e3_PTR<TPicture> picture(new TPicture);
+    DRIVER3D* removed = new TestDriver;
+    removed->SetBkImage(picture.get());
+    RemoveDriver(removed, true);
+    EXPECT_EQ(picture->stages[0].uses, 0);
+    EXPECT_EQ(picture->AddRef(), 2);
+    picture->Release();
+}
+
 TEST_F(Drivers, AskForSettings)
 {
     EXPECT_EQ(DRIVER_GetData(nullptr, 1), 4096u);

@@ -90,6 +90,17 @@ TEST(Plugin, ServesItsClassesAndFormats)
                   pointer);
 }
 
+TEST(Plugin, CanBeLoadedFromAnywhere)
+{
+    const ErrorLog log;
+    const TempFolder folder;
+    folder.Write("text.x3d", "no module");
+    const RunningEngine engine(folder.path);
+    EXPECT_TRUE(api->LoadPlugin(e3Wide(TEST_MODULES "/good.x3d").c_str(), L"good.x3d"));
+    EXPECT_FALSE(api->LoadPlugin(folder.WideFile(L"text.x3d").c_str(), L"text.x3d"));
+    EXPECT_FALSE(api->LoadPlugin(folder.WideFile(L"missing.x3d").c_str(), L"missing.x3d"));
+}
+
 TEST(Plugin, TellsWhyItCannotBeUsed)
 {
     const Modules folder({"old", "new", "refusing", "headless"});
@@ -142,6 +153,37 @@ TEST(Plugin, LoadsItselfForTheMessagesItWaitsFor)
         type->Func3d(E3_FORMATOP_LOADSCENE, reinterpret_cast<e3_STREAM*>(5), nullptr, nullptr), 5u);
 }
 
+// The one that refuses comes first to the class, and last to the format.
+TEST(Plugin, LeavesNothingWithOneThatRefusesToStart)
+{
+    const ErrorLog log;
+    const Modules folder({});
+    const std::filesystem::path modules = TEST_MODULES;
+    std::filesystem::copy(modules / "refusing.x3d", folder.path / "a.x3d");
+    std::filesystem::copy(modules / "good.x3d", folder.path / "b.x3d");
+    std::filesystem::copy(modules / "refusing.x3d", folder.path / "c.x3d");
+    const RunningEngine engine(folder.path);
+    EXPECT_TRUE(e3_PTR<e3_EXTENSION>(api->CreateExtension(TESTMODULE_CLASS)));
+    FILETYPE* const type = GetFileINFO(&TESTMODULE_FORMAT, E3_FORMAT_READ);
+    ASSERT_NE(type, nullptr);
+    EXPECT_EQ(type->plugin, api->GetPlugin(L"b.x3d"));
+    EXPECT_EQ(
+        type->Func3d(E3_FORMATOP_LOADSCENE, reinterpret_cast<e3_STREAM*>(5), nullptr, nullptr), 5u);
+}
+
+TEST(Plugin, IsFoundInADeepFolder)
+{
+    const TempFolder folder;
+    std::filesystem::path deep = folder.path;
+    while (deep.native().size() < 300)
+        deep /= std::string(50, 'f');
+    create_directories(deep);
+    std::filesystem::copy(TEST_MODULES "/good.x3d", deep);
+    const RunningEngine engine(deep);
+    ASSERT_NE(api->GetPlugin(L"good.x3d"), nullptr);
+    EXPECT_EQ(api->GetPlugin(L"good.x3d")->state, e3_PLUGIN_READY);
+}
+
 TEST(Plugin, IsReplacedWhenItsFileChanges)
 {
     const Modules folder({"good"});
@@ -160,6 +202,9 @@ TEST(Plugin, IsReplacedWhenItsFileChanges)
     using namespace std::chrono_literals;
     std::filesystem::last_write_time(folder.path / "good.x3d",
                                      std::filesystem::file_time_type::clock::now() + 100s);
+    api->LoadCache(api->pluginFolder.GetBuffer(), nullptr);
+    EXPECT_EQ(goodbyes, 0) << "objects of its classes may be in use";
+    api->GetPlugin(L"good.x3d")->UnLoad();
     api->LoadCache(api->pluginFolder.GetBuffer(), nullptr);
     EXPECT_EQ(goodbyes, 1);
     EXPECT_EQ(api->plugins->count, 2);
@@ -196,6 +241,41 @@ TEST(NotifyCallback, HearsEveryBroadcastUntilItIsRemoved)
     EXPECT_FALSE(api->RemoveNotifyCALLBACK(leaver));
     EXPECT_FALSE(api->RemoveNotifyCALLBACK(self));
     EXPECT_THAT(heard, ElementsAre(50, 150, 102));
+}
+
+// Each leaves at its first message, the last one only at the end of the engine.
+TEST(NotifyCallback, MayLeaveAtAnyTime)
+{
+    static std::vector<e3_WORD> heard;
+    heard.clear();
+    static E3CALLBACK callbacks[3];
+    callbacks[0] = [](e3_WORD message, e3_WORD, e3_WORD) {
+        heard.push_back(message);
+        api->RemoveNotifyCALLBACK(callbacks[0]);
+        return e3_WORD(0);
+    };
+    callbacks[1] = [](e3_WORD message, e3_WORD, e3_WORD) {
+        heard.push_back(100 + message);
+        api->RemoveNotifyCALLBACK(callbacks[1]);
+        return e3_WORD(0);
+    };
+    callbacks[2] = [](e3_WORD message, e3_WORD, e3_WORD) {
+        heard.push_back(200 + message);
+        if (message == E3DLL_DONE)
+            api->RemoveNotifyCALLBACK(callbacks[2]);
+        return e3_WORD(message == 50);
+    };
+    {
+        const Modules folder({"good"});
+        const RunningEngine engine(folder.path);
+        for (const E3CALLBACK callback : callbacks)
+            api->AddNotifyCALLBACK(callback);
+        api->GetLANG(nullptr); // texts for nobody's module load none
+        EXPECT_EQ(api->XFirstThat(50, 0, 0), 1u);
+        const E3CALLBACK module = api->GetPlugin(L"good.x3d")->func;
+        EXPECT_FALSE(api->RemoveNotifyCALLBACK(module)) << "a module is no callback";
+    }
+    EXPECT_THAT(heard, ElementsAre(50, 2, 150, 102, 250, 200 + TESTMODULE_GOODBYE, 202));
 }
 
 TEST(PluginCache, ReadsBackWhatItWrites)

@@ -138,7 +138,6 @@ e3_GAPI::e3_GAPI()
 {
     icons->freeItem = [](void* icon) { delete static_cast<E3_ICON*>(icon); };
     fileTypes->freeItem = [](void* type) { delete static_cast<FILETYPE*>(type); };
-    plugins->freeItem = [](void* plugin) { delete static_cast<e3_PLUGIN*>(plugin); };
 }
 
 // Modules are unloaded first, while everything that they may still ask for is there; so what they
@@ -147,9 +146,10 @@ e3_GAPI::~e3_GAPI()
 {
     e3EndWorkers();
     DoneTriangulate();
-    for (int i = 0; i < plugins->count; ++i)
-        static_cast<e3_PLUGIN*>(plugins->items[i])->UnLoad();
-    plugins->FreeAll();
+    for (e3_PLUGIN* plugin : audience.Forwards())
+        plugin->UnLoad();
+    while (plugins->count)
+        RemovePlugin(static_cast<e3_PLUGIN*>(plugins->items[0]));
     fileTypes->FreeAll();
     icons->FreeAll();
     plugins->Release();
@@ -199,23 +199,9 @@ bool XInitPlugins(const wchar_t* languageFolder, const wchar_t* pluginFolder,
     tell(2, 0);
     api->SetCurrentState(e3_STATE_RUNNING);
 
-    // A module that starts may register more plug-ins.
-    for (int i = 0; i < api->plugins->count; ++i) {
-        auto* const plugin = static_cast<e3_PLUGIN*>(api->plugins->items[i]);
-        if (plugin->state != e3_PLUGIN_NEW && plugin->initFlags & E3DLL_ONDEMAND)
-            continue;
-        tell(4, reinterpret_cast<e3_WORD>(plugin));
-        if (!plugin->func && !plugin->Load())
-            api->Message(L"Plugin load error: %s", plugin->fileName.GetBuffer());
-    }
-    for (int i = 0; i < api->plugins->count; ++i) {
-        auto* const plugin = static_cast<e3_PLUGIN*>(api->plugins->items[i]);
-        if (plugin->hModule)
-            plugin->Func(E3DLL_ENGINESTARTED, 0, 0, false);
-    }
+    api->StartPlugins([&](e3_PLUGIN* plugin) { tell(4, reinterpret_cast<e3_WORD>(plugin)); });
     api->SortFileTypes();
     tell(3, 0);
-    api->started = true;
     return true;
 }
 

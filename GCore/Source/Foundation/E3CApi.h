@@ -3,9 +3,11 @@
 // operations is part of the module interface: new ones go to the end of E3_API only.
 #pragma once
 
+#include "common/ChangingList.h"
 #include "E3Types.h"
 #include "Foundation/E3GCString.h"
 
+#include <functional>
 #include <memory>
 
 class e3_ARRAY2D;
@@ -151,7 +153,8 @@ public:
                                    uint32_t flags, const e3_GUID* guid);
 
     // Broadcasts to every plug-in and notify callback, in the order of their registration. The
-    // second stops at the first answer that isn't 0.
+    // second stops at the first answer that isn't 0. Whoever is called may take itself or others
+    // away, and add others, who hear the next broadcast.
     bool XForEach(e3_WORD message, e3_WORD p1, e3_WORD p2);
     e3_WORD XFirstThat(e3_WORD message, e3_WORD p1, e3_WORD p2);
 
@@ -159,6 +162,11 @@ public:
     // needs a tesselator of its own.
     bool InitTriangulate(e3_CONTEXT* context);
     void DoneTriangulate();
+
+    // Loads the modules of the folder, except those that wait to be needed, and tells all of them
+    // that the engine has started.
+    void StartPlugins(const std::function<void(e3_PLUGIN*)>& willLoad);
+    void TakeBack(e3_PLUGIN* refused); // what it has registered
 
     // The scan of the folder has found these, or somebody registered them.
     e3_STRING pluginFolder; // always ends in a slash
@@ -176,6 +184,10 @@ protected:
     ~e3_GAPI();
 
 private:
+    void AddPlugin(e3_PLUGIN* plugin);
+    void RemovePlugin(e3_PLUGIN* plugin);
+
+    ChangingList<e3_PLUGIN*> audience; // the plugins again, to be called
     E3RESULT TriangulateFlat(POINT3D* points, uint32_t pointCount, uint32_t* indices,
                              uint32_t* sizes, uint32_t contourCount, uint32_t flags,
                              uint32_t* triangleCount, e3_TRIANGLE** triangles, e3_CONTEXT* context);

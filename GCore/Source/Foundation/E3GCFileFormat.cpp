@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <strings.h>
 
 namespace
@@ -257,7 +258,8 @@ bool detTYPE::checksignature()
         } else if (!strcasecmp(token, "$seek")) {
             if (!GetID())
                 return false;
-            position = strtol(token, nullptr, 10);
+            constexpr long BEYOND = std::numeric_limits<int>::max(); // any file
+            position = std::clamp(strtol(token, nullptr, 10), -BEYOND, BEYOND);
             if (position < 0)
                 position += fileSize;
         } else if (token[0] && (token[1] | 0x20) == 'x') {

@@ -81,16 +81,16 @@ int e3_GAPI::RegisterTYPE(e3_FILETYPE* source)
                 source->name ? source->name : L"NULL format name");
 
     e3_PLUGIN* const plugin = source->hInstance ? GetPlugin(source->hInstance) : loadingPlugin;
-    FILETYPE* type = FindType([&](const FILETYPE& known) {
-        return known.e3_type == source->e3_type &&
-               !((known.flags ^ source->flags) & E3_FORMAT_CAPABILITIES);
-    });
+    FILETYPE* type = FindFormat(source->e3_type, source->flags);
     if (type) {
-        if (type->plugin && type->plugin != plugin)
+        if (type->plugin && type->plugin != plugin) {
             e3Error(L"RegisterType Warning!\nFiletype %s,\nwas registered by %s plugin, "
                     L"reregistered by %s plugin",
                     Text(type->name), Text(type->plugin->fileName),
                     plugin ? Text(plugin->fileName) : L"");
+            if (plugin && plugin == loadingPlugin)
+                plugin->displaced.push_back(*type);
+        }
     } else {
         type = new FILETYPE;
         fileTypes->Insert(type);
@@ -137,6 +137,13 @@ FILETYPE* GetFileINFO(const e3_GUID* guid, uint32_t mask)
         return nullptr;
     return FindType([&](const FILETYPE& type) {
         return type.e3_type == *guid && (!mask || type.flags & mask);
+    });
+}
+
+FILETYPE* FindFormat(const e3_GUID& guid, uint32_t capabilities)
+{
+    return FindType([&](const FILETYPE& type) {
+        return type.e3_type == guid && !((type.flags ^ capabilities) & E3_FORMAT_CAPABILITIES);
     });
 }
 

@@ -118,6 +118,7 @@ private:
 FILETYPE* GetFileINFO(const e3_GUID* guid, uint32_t mask); // with one of these flags; 0: any
 FILETYPE* GetTypeByName(const wchar_t* name);
 const wchar_t* GetFileTypeName(const e3_GUID* guid);
+FILETYPE* FindFormat(const e3_GUID& guid, uint32_t capabilities); // with exactly these
 
 void InitFT(e3_PLUGIN* plugin, FILETYPE* type, const e3_FILETYPE* source);
 

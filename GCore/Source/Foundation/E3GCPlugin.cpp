@@ -47,9 +47,22 @@ e3_PLUGIN::e3_PLUGIN(const wchar_t* newPath, const wchar_t* newFileName)
 
 e3_PLUGIN::~e3_PLUGIN()
 {
-    if (func && state == e3_PLUGIN_READY)
-        func(E3DLL_DONE, reinterpret_cast<e3_WORD>(api), 0);
+    SayGoodbye();
     Close();
+}
+
+// Whoever hears it may take the callback away: by then it has none.
+void e3_PLUGIN::SayGoodbye()
+{
+    const E3CALLBACK last = std::exchange(func, nullptr);
+    if (last && state == e3_PLUGIN_READY)
+        last(E3DLL_DONE, reinterpret_cast<e3_WORD>(api), 0);
+}
+
+void e3_PLUGIN::TellStarted()
+{
+    if (func && !std::exchange(knowsStart, true))
+        func(E3DLL_ENGINESTARTED, 0, 0);
 }
 
 void e3_PLUGIN::Close()
@@ -57,7 +70,7 @@ void e3_PLUGIN::Close()
     if (lang)
         DoneLang(std::exchange(lang, nullptr));
     languageTested = false;
-    func = nullptr;
+    knowsStart = false;
     for (void** module : {&hResource, &hModule})
         if (*module)
             e3_FreeLibrary(std::exchange(*module, nullptr));
@@ -65,8 +78,8 @@ void e3_PLUGIN::Close()
 
 bool e3_PLUGIN::Load()
 {
-    if (hModule)
-        return state == e3_PLUGIN_READY;
+    if (hModule || IsCallback())
+        return func && state == e3_PLUGIN_READY;
     if (state != e3_PLUGIN_READY && state != e3_PLUGIN_NEW)
         return false;
 
@@ -77,7 +90,7 @@ bool e3_PLUGIN::Load()
         func = reinterpret_cast<E3CALLBACK>(e3_GetProcAddress(hModule, "E3DLLFunc"));
         state = Start();
         if (state == e3_PLUGIN_READY && api->started)
-            func(E3DLL_ENGINESTARTED, 0, 0);
+            TellStarted();
     } else {
         state = e3_PLUGIN_FAILED;
     }
@@ -86,7 +99,9 @@ bool e3_PLUGIN::Load()
     if (hModule && state != e3_PLUGIN_READY) {
         Report();
         UnLoad();
+        api->TakeBack(this);
     }
+    displaced.clear();
     --loadDepth;
     return state == e3_PLUGIN_READY;
 }
@@ -151,8 +166,7 @@ void e3_PLUGIN::Report()
 
 bool e3_PLUGIN::UnLoad()
 {
-    if (func && state == e3_PLUGIN_READY)
-        func(E3DLL_DONE, reinterpret_cast<e3_WORD>(api), 0);
+    SayGoodbye();
     for (int i = 0; i < api->fileTypes->count; ++i) {
         auto* const type = static_cast<FILETYPE*>(api->fileTypes->items[i]);
         if (type->plugin == this)

@@ -13,6 +13,7 @@
 #include <vector>
 
 struct e3_LANG;
+struct FILETYPE;
 
 using E3CALLBACK = e3_WORD (*)(e3_WORD message, e3_WORD p1, e3_WORD p2);
 
@@ -67,6 +68,9 @@ public:
     // forced to load.
     virtual e3_WORD Func(e3_WORD message, e3_WORD p1, e3_WORD p2, bool forceLoad);
 
+    bool IsCallback() const { return !path.Length() && !fileName.Length(); }
+    void TellStarted(); // that the engine has started, unless the module knows it
+
     virtual void TestResource(); // opens the companion module "name.dll" of the language folder
 
     int SetLoadCondition(const int* codes); // messages to wait for, up to a 0; how many there are
@@ -89,16 +93,19 @@ public:
     int loadDepth = 0;   // a module may call the engine while it starts
     bool enabled = true; // false: its formats and extensions are left out
     bool inFolder = false;
+    std::vector<FILETYPE> displaced; // formats of other modules that this one takes over at its start
 
 private:
     e3_PLUGINSTATE Start();
     void Report();
+    void SayGoodbye();
     void Close();
     std::wstring Companion(const wchar_t* extension) const;
 
     e3_LANG* lang = nullptr;
     bool languageTested = false;
     bool resourceTested = false;
+    bool knowsStart = false;
 };
 
 // An extension class that a module provides.

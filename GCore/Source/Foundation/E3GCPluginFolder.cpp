@@ -48,13 +48,10 @@ std::vector<MODULEFILE> FindModules(const wchar_t* folder)
     std::vector<MODULEFILE> files;
     e3_FILEITERATOR file(folder, pattern, 0);
     while (file.GetNext()) {
-        wchar_t path[E3_MAXPATH];
         long time = 0;
-        if (!file.GetFullFileName(path))
-            continue;
         file.GetFileTime(time);
-        files.push_back({path, file.GetFileName(), static_cast<uint32_t>(time),
-                         static_cast<uint32_t>(file.GetFileSize())});
+        files.push_back({std::wstring(folder) + file.GetFileName(), file.GetFileName(),
+                         static_cast<uint32_t>(time), static_cast<uint32_t>(file.GetFileSize())});
     }
     std::sort(files.begin(), files.end(),
               [](const MODULEFILE& a, const MODULEFILE& b) { return a.name < b.name; });
@@ -70,36 +67,83 @@ template<class Record> void RemoveOwned(e3_COLLECTION* records, const e3_PLUGIN*
 
 } // namespace
 
+void e3_GAPI::AddPlugin(e3_PLUGIN* plugin)
+{
+    plugins->Insert(plugin);
+    audience.Add(plugin);
+}
+
+// It hears of its end when it can't be found any more.
+void e3_GAPI::RemovePlugin(e3_PLUGIN* plugin)
+{
+    plugins->DeleteItem(plugin);
+    audience.Remove(plugin);
+    delete plugin;
+}
+
+void e3_GAPI::StartPlugins(const std::function<void(e3_PLUGIN*)>& willLoad)
+{
+    // A module that starts may bring more of them, which the next round loads.
+    for (bool isDone = false; !isDone;) {
+        isDone = true;
+        for (e3_PLUGIN* plugin : audience.Forwards()) {
+            const bool isWanted =
+                plugin->state == e3_PLUGIN_NEW ||
+                (plugin->state == e3_PLUGIN_READY && !(plugin->initFlags & E3DLL_ONDEMAND));
+            if (plugin->func || !isWanted)
+                continue;
+            isDone = false;
+            willLoad(plugin);
+            if (!plugin->Load())
+                api->Message(L"Plugin load error: %s", plugin->fileName.GetBuffer());
+        }
+    }
+    started = true; // from here on modules hear of it when they are loaded
+    for (e3_PLUGIN* plugin : audience.Forwards())
+        if (plugin->hModule)
+            plugin->TellStarted();
+}
+
+// What a module has registered before it refused to start: its classes are free for others, and the
+// formats that it took over go back to their modules.
+void e3_GAPI::TakeBack(e3_PLUGIN* refused)
+{
+    RemoveOwned<e3_EXT00>(extensions, refused);
+    for (const FILETYPE& format : refused->displaced)
+        if (FILETYPE* const type = FindFormat(format.e3_type, format.flags))
+            *type = format;
+}
+
+// Files that have changed get a new record. But a module that is loaded stays until the engine ends,
+// since objects of its classes may be in use.
 int e3_GAPI::LoadCache(const wchar_t* folder, const wchar_t*)
 {
     for (const MODULEFILE& file : FindModules(folder)) {
         e3_PLUGIN* const known = GetPlugin(file.name.c_str());
-        if (known && known->fileTime == file.time) {
+        if (known && (known->hModule || known->fileTime == file.time)) {
             known->inFolder = true;
             known->path.Set(file.path.c_str());
             known->state = e3_PLUGIN_READY;
             known->fileSize = file.size;
             continue;
         }
-        if (known) {
-            known->UnLoad(); // while it is ready, so that the module hears of its end
+        if (known)
             known->state = e3_PLUGIN_CHANGED;
-        }
         auto* const plugin = new e3_PLUGIN(file.path.c_str(), file.name.c_str());
         plugin->inFolder = true;
         plugin->state = e3_PLUGIN_NEW;
         plugin->fileTime = file.time;
         plugin->fileSize = file.size;
-        plugins->Insert(plugin);
+        AddPlugin(plugin);
     }
     for (int i = plugins->count - 1; i >= 0; --i) {
-        const e3_PLUGIN* const plugin = PluginAt(plugins, i);
+        e3_PLUGIN* const plugin = PluginAt(plugins, i);
         if (plugin->state != e3_PLUGIN_CHANGED)
             continue;
         RemoveOwned<FILETYPE>(fileTypes, plugin);
         RemoveOwned<e3_EXT00>(extensions, plugin);
         RemoveOwned<E3_ICON>(icons, plugin);
-        plugins->AtFree(i);
+        RemovePlugin(plugin);
     }
     for (int i = 0; i < fileTypes->count; ++i)
         static_cast<FILETYPE*>(fileTypes->items[i])->ResolveIcon();
@@ -148,17 +192,17 @@ bool e3_GAPI::LoadPlugin(const wchar_t* path, const wchar_t* fileName)
     }
     auto* const plugin = new e3_PLUGIN(path, fileName);
     plugin->state = e3_PLUGIN_NEW;
-    plugins->Insert(plugin);
-    plugin->Load();
+    AddPlugin(plugin);
+    const bool isLoaded = plugin->Load();
     SortFileTypes();
-    return true;
+    return isLoaded;
 }
 
 e3_PLUGIN* e3_GAPI::GetPlugin(void* module)
 {
     if (loadingPlugin && loadingPlugin->hModule == module)
         return loadingPlugin;
-    for (int i = 0; i < plugins->count; ++i)
+    for (int i = 0; module && i < plugins->count; ++i)
         if (PluginAt(plugins, i)->hModule == module)
             return PluginAt(plugins, i);
     return nullptr;
@@ -196,33 +240,31 @@ bool e3_GAPI::AddNotifyCALLBACK(E3CALLBACK callback)
     for (int i = 0; i < plugins->count; ++i)
         if (PluginAt(plugins, i)->func == callback)
             return false;
-    plugins->Insert(new e3_PLUGIN(callback));
+    AddPlugin(new e3_PLUGIN(callback));
     return true;
 }
 
 bool e3_GAPI::RemoveNotifyCALLBACK(E3CALLBACK callback)
 {
-    for (int i = 0; callback && i < plugins->count; ++i)
-        if (PluginAt(plugins, i)->func == callback)
-            return plugins->FreeItem(PluginAt(plugins, i));
+    for (int i = 0; callback && i < plugins->count; ++i) {
+        e3_PLUGIN* const plugin = PluginAt(plugins, i);
+        if (plugin->func == callback && plugin->IsCallback())
+            return RemovePlugin(plugin), true;
+    }
     return false;
 }
 
 bool e3_GAPI::XForEach(e3_WORD message, e3_WORD p1, e3_WORD p2)
 {
-    // Who is called may take itself or others out of the list.
-    for (int i = 0; i < plugins->count;) {
-        e3_PLUGIN* const plugin = PluginAt(plugins, i);
+    for (e3_PLUGIN* plugin : audience.Forwards())
         plugin->Func(message, p1, p2, false);
-        i += i < plugins->count && PluginAt(plugins, i) == plugin;
-    }
     return true;
 }
 
 e3_WORD e3_GAPI::XFirstThat(e3_WORD message, e3_WORD p1, e3_WORD p2)
 {
-    for (int i = 0; i < plugins->count; ++i)
-        if (const e3_WORD answer = PluginAt(plugins, i)->Func(message, p1, p2, false))
+    for (e3_PLUGIN* plugin : audience.Forwards())
+        if (const e3_WORD answer = plugin->Func(message, p1, p2, false))
             return answer;
     return 0;
 }

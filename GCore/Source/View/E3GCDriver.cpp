@@ -112,6 +112,7 @@ bool RemoveDriver(DRIVER3D*& driver, bool unloadTextures)
         return false;
     if (unloadTextures && removed->scene)
         removed->scene->LoadTexturesToDriver(false, nullptr);
+    removed->SetBkImage(nullptr);
     driver = nullptr;
     if (removed->scene)
         removed->scene->driver = nullptr;
