@@ -41,8 +41,6 @@ bool TSCENE3D::IsOnlyOneWidget() { return false; }
 
 bool TOBJ3D::CheckMatrixCache(e3_VIEWPORT*, const MATRIX3D*) { return Unbuilt(); }
 
-void TSPRITE::Update(e3_VIEWPORT*) {}
-
 // --- View
 
 // clang-format off: a line each

@@ -23,6 +23,7 @@
 #include "Graph/E3GCParam.h"
 #include "Graph/E3GCPointer.h"
 #include "Images/E3GCPicture.h"
+#include "Images/E3GCSprite.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
@@ -57,6 +58,7 @@ constexpr CLASS CLASSES[] = {
     {"e3_light", [] { return static_cast<e3_EXTENSION*>(new LIGHT3D(nullptr)); }},
     {"e3_bone", [] { return static_cast<e3_EXTENSION*>(new TBONE3D(nullptr)); }},
     {"e3_lod", [] { return static_cast<e3_EXTENSION*>(e3_LOD::Create(nullptr)); }},
+    {"e3_sprite", [] { return static_cast<e3_EXTENSION*>(new TSPRITE(nullptr)); }},
     {"e3_material", [] { return static_cast<e3_EXTENSION*>(new MATERIAL3D(nullptr)); }},
     {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
     {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},

@@ -93,7 +93,7 @@ public:
     virtual e3_COLLECTION* EnumExtensions(int mask);
     virtual const wchar_t* GetExtensionInfo(const char* className, uint32_t* flags);
     // A new object for the caller: "e3_node", "e3_camera", "e3_light", "e3_bone", "e3_lod",
-    // "e3_material", "e3_param", or a class of a module. Null for any other name.
+    // "e3_sprite", "e3_material", "e3_param", or a class of a module. Null for any other name.
     virtual e3_EXTENSION* CreateExtension(const char* className);
     virtual e3_EXT00* GetExtension(const char* className);
     // Polygons: the outline first, then the holes, each with its size; see E3GCGeometry.h.

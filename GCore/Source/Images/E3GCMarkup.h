@@ -1,9 +1,10 @@
 // The points and lines of a sprite's markup. The sprite owns them: AddKnot, AddAnchor and AddLine
-// make them, RemovePoint and RemoveLine take them away. Removing a point doesn't clear the line
-// knots and references that name it.
+// make them, RemovePoint and RemoveLine take them away. The line knots and references that name a
+// removed point become null.
 #pragma once
 
 #include "E3Types.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCPoint.h"
 
 #include <vector>
@@ -22,11 +23,11 @@ enum E3MPOINT_FLAG : uint32_t {
 // Anyone may change the anchor bit (measurement markups clear it, files bring their own), so both
 // kinds have all fields.
 struct E3MPOINT {
-    POINT3D worldPos;              // written by TSPRITE::UpdatePoint
-    POINT3D color{1, 1, 1};        // red, green, blue, 0 to 1
-    uint32_t pointFlags = 0;       // E3MPOINT_FLAG
-    e3_NODE* attachNode = nullptr; // localPos is in its space; null: in the world. Not counted
-    uint32_t pointMode = 0;        // 1: drawn as a ball
+    POINT3D worldPos;            // written by TSPRITE::UpdatePoint
+    POINT3D color{1, 1, 1};      // red, green, blue, 0 to 1
+    uint32_t pointFlags = 0;     // E3MPOINT_FLAG
+    e3_LINK<e3_NODE> attachNode; // localPos is in its space; null: in the world
+    uint32_t pointMode = 0;      // 1: drawn as a ball
     POINT3D localPos;
 
     E3MPOINT* reference = nullptr; // of a knot; a dragged knot moves around it. Not owned
@@ -59,6 +60,9 @@ public:
     // Both keep the first entries; new ones are null, or the origin. The answer is always true.
     virtual bool SetNumKnots(int count);
     virtual bool SetNumPoints(int count);
+
+    int CountVertices() const;
+    const POINT3D* GetVertex(int index) const; // in the world; null for an empty knot
 
     std::vector<E3MPOINT*> knots; // of the same sprite; not owned, may be null
     std::vector<POINT3D> points;  // in the world

@@ -9,6 +9,7 @@
 #include "Math/E3GCMatrix3d.h"
 
 #include <memory>
+#include <span>
 #include <string>
 
 class e3_PICTURE;
@@ -85,7 +86,7 @@ public:
     POINT2D texOffset;        // the part of the material's picture that shows the label
     POINT2D texScale{1, 1};
     float spare = 0;                 // only stored
-    MATERIAL3D* material = nullptr;  // its map 0 holds the label picture; the scene owns it
+    e3_LINK<MATERIAL3D> material;    // its map 0 holds the label picture; the scene owns it
     e3_COLLECTION* points = nullptr; // E3MPOINT*, owned; null until the first one
     e3_COLLECTION* lines = nullptr;  // E3MLINE*, likewise
     uint32_t markupKind = 0;         // e3_MARKUPKIND
@@ -122,7 +123,6 @@ public:
     bool Compare(e3_GENERIC* other, uint32_t flags) override;
     bool HitTest(e3_HITTEST* hit, const MATRIX3D* matrix) override;
     bool Convert(e3_CONVERT* record, e3_CONTEXT* context) override;
-    bool PostConvert(e3_CONVERT* record) override;
     const char* GetNamePrefix() override;
     bool PostProcess(e3_NODE* node, e3_CONTEXT* context) override;
 
@@ -154,12 +154,13 @@ public:
 
     // Points, lines and label for this viewport. Drawing and picking start with it.
     void Update(e3_VIEWPORT* viewport);
-    using e3_SPRITE::Update;
     void UpdatePoint(E3MPOINT* point);
     void UpdateLine(E3MLINE* line);
 
-    uint32_t labelColor = 0xD5FFFF; // 0x00BBGGRR, of the text
-    uint32_t labelColor2 = 0;       // these two are for the label helper
+    static constexpr uint32_t USUALCOLOR = 0xD5FFFF;
+
+    uint32_t labelColor = USUALCOLOR; // 0x00BBGGRR, of the text
+    uint32_t labelColor2 = 0;         // these two are for the label helper
     uint32_t labelColor3 = 0;
     POINT3D labelExtent{1, 1, 1}; // size factors for the label helper; x - 2.5 is also the
                                   // radius of the shape circle in pixels
@@ -167,29 +168,58 @@ public:
     std::string handler;
 
     // Written by Update.
-    bool labelPlaced = false; // the label is visible in that viewport
-    POINT3D labelQuad[4];     // (x0, y0), (x1, y0), (x1, y1), (x0, y1) in pixels, with
-                              // depth; world points when the scene asks for them
-    POINT2D labelTexCoords[4];
+    bool labelPlaced = false;   // the label is visible in that viewport
+    POINT3D labelQuad[4];       // (x0, y0), (x1, y0), (x1, y1), (x0, y1) in pixels, with
+                                // depth; world points when the scene asks for them
+    POINT2D labelTexCoords[4];  // (0, 0) is the top left corner of the picture
     POINT3D labelScreenQuad[4]; // always pixels and depth
 
 protected:
     ~TSPRITE() override;
 
+    std::span<E3MPOINT* const> Points() const;
+    std::span<E3MLINE* const> Lines() const;
+    POINT3D GetHandlePlace() const; // of the last handle; the origin without any
+    float LabelRadius() const { return labelExtent.x - 2.5f; } // of a round label, in pixels
+    e3_PICTURE* GetLabelPicture() const;
+    e3_PICTURE* MakeLabel(float* size); // without a helper
+    void UpdatePoints();
+    void WriteMeasure(); // the text of markupKind
+    void PlaceLabel(e3_VIEWPORT* viewport, const POINT3D& at);
+
     struct TempMesh; // the lines of an outline mesh in the making
-    void vectorize_shape(TempMesh& mesh);
+    void AddOutline(e3_VIEWPORT* viewport, const E3MLINE& line, TempMesh& mesh);
+    void vectorize_shape(TempMesh& mesh); // the outline of the label
 
     void TransformPoint(E3MARKNOT* knot, const E3_TRANSFORMINFO& info);
     void CorrectHitItems(unsigned short& kind, int& index); // the item that a drag acts on
+    bool ScaleLabel(const E3_TRANSFORMINFO& info);
+    void MoveLabel(const E3_TRANSFORMINFO& info);
+    void MoveAnchor(E3MARKANCHOR* anchor, const E3_TRANSFORMINFO& info);
+    void Repaint();
 
     // Both may move a to where the line towards b leaves the circle.
     bool DrawSpriteLineMarker(e3_VIEWPORT* viewport, uint32_t marker, POINT3D* a, POINT3D* b,
                               const POINT3D& color, const POINT3D& size);
+    void DrawLine(e3_VIEWPORT* viewport, const E3MLINE& line, const POINT3D& color,
+                  const POINT3D& handle);
+    bool IsInLabel(float x, float y) const; // screen pixels
     void g_DrawCircle(e3_VIEWPORT* viewport, POINT3D* a, const POINT3D* b, float radius,
                       const POINT3D& color);
 
     uint16_t lastHitKind = 0; // e3_HITKIND
     int lastHitIndex = 0;
+
+private:
+    static constexpr uint32_t NOPOINT = ~0u;   // in place of a point's place in points
+    static constexpr int LONGESTHANDLER = 255; // that is read from a file
+    using REFERENCES = std::vector<std::pair<E3MARKNOT*, uint32_t>>; // to points not read yet
+
+    E3RESULT SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOINT& point);
+    void SaveLine(e3_STREAM* stream, const E3MLINE& line);
+    uint32_t FindPoint(const E3MPOINT* point) const;
+    void LoadPoint(e3_STREAM* stream, e3_CONTEXT* context, bool isAnchor, REFERENCES& references);
+    void LoadLine(e3_STREAM* stream);
 };
 
 // Attaches an anchor to what a pick has hit.
