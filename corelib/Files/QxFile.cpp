@@ -69,8 +69,9 @@ int measure(FILE* stream, int& size)
     return 0;
 }
 
-// Reads characters up to a count, or up to a line end, which is taken but not given. The text is
-// decoded in blocks; then the stream goes back to behind the last character that was used.
+// Reads characters up to a count, or up to a line end, which is taken but not given. What is
+// decoded begins where the reading does and grows until it is enough, since some encodings have
+// states. Then the stream goes back to behind the last character that was used.
 class CharacterReader
 {
 public:
@@ -80,59 +81,48 @@ public:
     void readCharacters(int count, String& out) { read(count, false, out); }
 
 private:
-    static constexpr int FIRSTBLOCK = 128, LASTBLOCK = 8192;
+    static constexpr int FIRSTBLOCK = 128, LARGESTFIRST = 0x100000;
 
     void read(int count, bool line, String& out)
     {
-        unsigned short units[LASTBLOCK];
-        char bytes[LASTBLOCK];
-        bool done = false;
-        for (int size = FIRSTBLOCK; !done; size = std::min(size * 2, LASTBLOCK)) {
-            const long start = ftell(file.stream);
-            const int got = static_cast<int>(fread(bytes, 1, size, file.stream));
-            const bool atEnd = got < size;
-            int used = got, length = LASTBLOCK;
-            const int code = file.encoder->toUnicode(bytes, used, units, length, false);
-            if (!length) { // the end, maybe within a character, or what is no character
-                if (code == ERR_CONVERSION)
-                    fseek(file.stream, start + 1, SEEK_SET);
-                return;
-            }
-            const int taken = take(units, length, atEnd, count, line, out, done);
-            if (taken < length)
-                used = bytesOf(taken, bytes, got);
-            if (done || used < got)
+        const long start = ftell(file.stream);
+        std::vector<char> bytes;
+        for (int size = line ? FIRSTBLOCK : std::clamp(count, FIRSTBLOCK, LARGESTFIRST);;
+             size *= 2) {
+            const size_t before = bytes.size();
+            bytes.resize(size);
+            bytes.resize(before + fread(bytes.data() + before, 1, size - before, file.stream));
+            const bool atEnd = bytes.size() < static_cast<size_t>(size);
+            int used = static_cast<int>(bytes.size());
+            String text;
+            file.encoder->decode(bytes.data(), used, text);
+            bool done = false;
+            const int taken = take(text, atEnd, count, line, out, done);
+            if (done) {
+                String ignored;
+                file.encoder->decode(bytes.data(), used, ignored, taken);
                 fseek(file.stream, start + used, SEEK_SET); // also forgets the end of the file
+            }
+            if (done || atEnd)
+                return;
+            if (size > INT_MAX / 2)
+                throw std::bad_alloc();
         }
     }
 
-    // How many bytes the first units of a block take. None takes less than one, so every step adds
-    // what is missing at least to what was decoded.
-    int bytesOf(int count, const char* bytes, int size) const
+    // Answers how many units are used up.
+    int take(const String& text, bool atEnd, int count, bool line, String& out, bool& done) const
     {
-        unsigned short units[LASTBLOCK];
-        for (int used = count; used < size;) {
-            int part = used, length = LASTBLOCK;
-            file.encoder->toUnicode(bytes, part, units, length, false);
-            if (length >= count)
-                return used;
-            used = std::max(used + 1, part + count - length);
-        }
-        return size;
-    }
-
-    // Appends to out and answers how many units are used up.
-    int take(const unsigned short* units, int length, bool atEnd, int& count, bool line,
-             String& out, bool& done) const
-    {
-        std::vector<unsigned short> text;
+        const unsigned short* const units = text.units();
+        const int length = text.length();
+        std::vector<unsigned short> taken;
         int next = 0;
         while (next < length && !done) {
             const unsigned short unit = units[next];
             const bool ends = translate && isLineEnd(unit);
             // In files of 2-byte characters, half a pair is one of them.
             const bool wide = isHighSurrogate(unit) && file.encoder->unitWidth != 2;
-            if ((ends || wide) && next && next + 1 == length && !atEnd)
+            if ((ends || wide) && next + 1 == length && !atEnd)
                 break; // what follows decides
             ++next;
             if (ends && next < length && isLineEnd(units[next]) && units[next] != unit)
@@ -140,11 +130,12 @@ private:
             done = (ends && line) || --count == 0;
             if (ends && line)
                 break;
-            text.push_back(ends ? '\n' : unit);
+            taken.push_back(ends ? '\n' : unit);
             if (wide && next < length && isLowSurrogate(units[next]))
-                text.push_back(units[next++]);
+                taken.push_back(units[next++]);
         }
-        out.add(text.data(), static_cast<int>(text.size()));
+        out.erase();
+        out.add(taken.data(), static_cast<int>(taken.size()));
         return next;
     }
 
@@ -389,17 +380,18 @@ int File::copyTo(const FileSpec& target) const
     if (const int code = FileOSSpecific::open(source, "rb"))
         return code;
     const Stream from(source.stream);
-    File copy(target);
+    const File copy(target);
     if (FileOSSpecific::isSameFile(source.spec, copy.data->spec))
         return 0; // opening it would empty it
-    if (const int code = FileOSSpecific::open(*copy.data, "wb"))
+    FileReplacement to(copy.data->spec);
+    if (const int code = to.open())
         return code;
     std::vector<char> block(BUFFER);
     while (const size_t got = fread(block.data(), 1, block.size(), from.get())) {
-        if (fwrite(block.data(), 1, got, copy.data->stream) != got)
+        if (fwrite(block.data(), 1, got, to.stream) != got)
             return ERR_IO;
     }
-    return ferror(from.get()) ? static_cast<int>(ERR_IO) : copy.close();
+    return ferror(from.get()) ? static_cast<int>(ERR_IO) : to.finish();
 }
 
 int File::execute()

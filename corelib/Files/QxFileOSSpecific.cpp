@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <new>
-#include <spawn.h>
 #include <string>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 #include "Base/QxErrorCode.h"
 #include "Base/QxInitTerm.h"
@@ -394,15 +397,30 @@ int FileOSSpecific::resolveAlias(const FileSpecData& from, FileSpecData& to)
     return 0;
 }
 
+// A host may ignore the signals of its children, and loses their results with them. So the program
+// is the child of a process that doesn't, and whose own end sends no signal.
 int FileOSSpecific::run(const FileSpecData& program)
 {
     const NativePath path(program.path);
-    char* const arguments[] = {const_cast<char*>(path.get()), nullptr};
-    pid_t process;
-    if (!path || posix_spawn(&process, path.get(), nullptr, nullptr, arguments, environ))
+    if (!path)
         return ERR_CANNOTEXECUTE;
+    char* const arguments[] = {const_cast<char*>(path.get()), nullptr};
+    const auto process = static_cast<pid_t>(syscall(SYS_clone, 0, 0, 0, 0, 0));
     int status;
-    while (waitpid(process, &status, 0) < 0) {
+    if (process == 0) {
+        signal(SIGCHLD, SIG_DFL);
+        const pid_t child = vfork();
+        if (child == 0) {
+            execve(path.get(), arguments, environ);
+            _exit(127);
+        }
+        while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) {
+        }
+        _exit(child < 0 || !WIFEXITED(status) || WEXITSTATUS(status));
+    }
+    if (process < 0)
+        return ERR_CANNOTEXECUTE;
+    while (waitpid(process, &status, __WALL) < 0) {
         if (errno != EINTR)
             return ERR_CANNOTEXECUTE;
     }
@@ -415,6 +433,51 @@ bool FileOSSpecific::chooseFile(const String&, int, const String*, FileFilter*, 
 }
 
 bool FileOSSpecific::chooseFolder(const String&, FileSpecData&) { return false; }
+
+FileReplacement::~FileReplacement()
+{
+    if (stream)
+        fclose(stream);
+    if (!beside.empty())
+        unlink(beside.c_str());
+}
+
+int FileReplacement::open()
+{
+    const int kind = FileOSSpecific::getAttributes(target, nullptr, nullptr);
+    const NativePath path(target.path);
+    if (!path || kind & (FILE_FOLDER | FILE_LINK))
+        return ERR_NOFILE;
+    place = path.get();
+    struct stat status;
+    const bool exists = !stat(place.c_str(), &status);
+    if (exists && S_ISREG(status.st_mode) && status.st_nlink == 1 && status.st_uid == geteuid() &&
+        !access(place.c_str(), W_OK)) {
+        beside = place.substr(0, place.rfind('/') + 1) + ".new-XXXXXX";
+        const int file = mkstemp(beside.data());
+        if (file < 0) {
+            beside.clear();
+        } else {
+            fchmod(file, status.st_mode & 07777);
+            stream = fdopen(file, "wb");
+        }
+    }
+    if (!exists)
+        beside = place;
+    if (!stream)
+        stream = fopen(place.c_str(), "wb");
+    return stream ? 0 : errno == ENOENT ? ERR_NOFILE : ERR_IO;
+}
+
+int FileReplacement::finish()
+{
+    if (fclose(std::exchange(stream, nullptr)))
+        return ERR_IO;
+    if (!beside.empty() && ::rename(beside.c_str(), place.c_str()))
+        return ERR_IO;
+    beside.clear();
+    return 0;
+}
 
 } // namespace QxCore
 

@@ -3,7 +3,9 @@
 // of the error table.
 #pragma once
 
+#include <cstdio>
 #include <dirent.h>
+#include <string>
 
 #include "Files/QxFileSpec.h"
 
@@ -73,6 +75,28 @@ public:
     static bool chooseFile(const String& prompt, int mode, const String* filterText,
                            FileFilter* filter, FileSpecData& out);
     static bool chooseFolder(const String& prompt, FileSpecData& out);
+};
+
+// New content for a file, which stays as it was until all of it is written. What can't be exchanged
+// without becoming another file is written in place: a device, a file of several names or of
+// somebody else, and one in a folder that takes no others.
+class FileReplacement
+{
+public:
+    explicit FileReplacement(const FileSpecData& target) : target(target) {}
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+    ~FileReplacement(); // unfinished content is thrown away
+
+    int open();
+    int finish();
+
+    FILE* stream = nullptr;
+
+private:
+    const FileSpecData& target;
+    std::string place;  // of the target
+    std::string beside; // the unfinished file; empty when the target is written in place
 };
 
 } // namespace QxCore

@@ -25,6 +25,13 @@ struct FileWrapperData : Root {
         folder = nullptr;
     }
 
+    // What is still to be written can fail, which would go unnoticed when the file is forgotten.
+    int writeAll() const
+    {
+        const int code = file ? file->flush() : 0;
+        return code == ERR_NOTOPEN ? 0 : code;
+    }
+
     FileSpec spec;
     File* file = nullptr;
     Folder* folder = nullptr;
@@ -213,7 +220,9 @@ bool FileWrapper::makeDir()
 
 bool FileWrapper::createAlias(const String& target, bool resolve)
 {
-    const int code = data->spec.createAlias(target, resolve);
+    int code = data->writeAll();
+    if (!code)
+        code = data->spec.createAlias(target, resolve);
     if (!code)
         data->forget();
     return checkError(code);
@@ -221,9 +230,11 @@ bool FileWrapper::createAlias(const String& target, bool resolve)
 
 bool FileWrapper::rename(const String& newName)
 {
-    const int code = newName.find('/') < 0
-                         ? FileUtils::rename(data->spec, newName)
-                         : FileOSSpecific::moveTo(data->spec.data, FileSpec(newName).getPath());
+    int code = data->writeAll();
+    if (!code)
+        code = newName.find('/') < 0
+                   ? FileUtils::rename(data->spec, newName)
+                   : FileOSSpecific::moveTo(data->spec.data, FileSpec(newName).getPath());
     if (!code)
         data->forget(); // they have the old path
     return checkError(code);

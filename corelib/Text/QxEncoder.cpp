@@ -1,6 +1,7 @@
 // The registry of encoders.
 #include "Text/QxEncoder.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Base/QxContext.h"
@@ -84,6 +85,34 @@ int Encoder::getMBCSLength(const unsigned short*, int, int& bytes) const
 {
     bytes = -1;
     return 0;
+}
+
+int Encoder::decode(const char* bytes, int& count, String& out, int most) const
+{
+    constexpr int CHUNK = 2048;
+    constexpr unsigned short REPLACEMENT = 0xFFFD;
+    int error = 0, done = 0, left = most;
+    while (done < count && left > 0) {
+        unsigned short chunk[CHUNK];
+        int used = count - done, units = std::min(left, CHUNK);
+        const int code = toUnicode(bytes + done, used, chunk, units, done > 0);
+        out.add(chunk, units);
+        done += used;
+        left -= units;
+        if (code && code != ERR_PARTIALCHARACTER)
+            error = code;
+        if (used)
+            continue;
+        if (code != ERR_CONVERSION) {
+            error = code ? code : error;
+            break;
+        }
+        out += REPLACEMENT;
+        ++done;
+        --left;
+    }
+    count = done;
+    return error;
 }
 
 int Encoder::toUnicode(const char*, int&, unsigned short*, int&, bool) const

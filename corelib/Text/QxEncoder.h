@@ -3,6 +3,8 @@
 // calls, and all of them live until the library stops.
 #pragma once
 
+#include <climits>
+
 #include "Text/QxString.h"
 
 namespace QxCore
@@ -21,9 +23,15 @@ public:
     virtual int getUnicodeLength(const char* bytes, int count, int& units) const;
     virtual int getMBCSLength(const unsigned short* units, int count, int& bytes) const;
 
+    // Appends all that the bytes hold, or so many units. What can't be converted reads as U+FFFD
+    // and costs nothing of the text behind it. count goes out as what was consumed; the answer is 0
+    // or the last code.
+    int decode(const char* bytes, int& count, String& out, int most = INT_MAX) const;
+
     // count comes in as the input's length and outCount as the room for the output; both go out as
-    // what was consumed and produced. The answer is 0 or a code: 37 for what can't be converted (a
-    // replacement takes its place), 38 for a character that is cut off at the end.
+    // what was consumed and produced. The answer is 0 or a code: 37 for what can't be converted, 38
+    // for a character that is cut off at the end. Some encoders put a replacement in its place and
+    // go on, some stop behind the replacement, and some before what they refuse.
     virtual int toUnicode(const char* bytes, int& count, unsigned short* out, int& outCount,
                           bool continued) const;
     virtual int toMBCS(const unsigned short* units, int& count, char* out, int& outCount,

@@ -72,8 +72,16 @@ template<typename Ask> bool askAll(Ask ask)
 
 bool isKey(const String& text) { return text.ncmp("$$$", 3) == 0; }
 
+// An engine that can't answer records an error, whose text is localised, too: it isn't asked again.
 String engineText(ScriptEngine* engine, const char* property)
 {
+    static thread_local bool isAsked = false;
+    if (isAsked)
+        return String();
+    struct Question {
+        Question() { isAsked = true; }
+        ~Question() { isAsked = false; }
+    } const question;
     Variant object, result;
     object.setObject(ENGINEOBJECT, "$", nullptr);
     engine->get(object, Variant(property), result, 0);

@@ -51,26 +51,19 @@ int String::decode(const char* bytes, int count, const Encoder* encoder)
     }
     if (!encoder)
         encoder = Encoder::getDefault();
-    int units;
-    if (const int error = encoder->getUnicodeLength(bytes, count, units))
-        return error;
+    int units, used = count;
     String result;
-    int error;
-    if (units > 0) {
+    int error = encoder->getUnicodeLength(bytes, count, units);
+    const bool isMeasured = !error && units > 0;
+    if (isMeasured) {
         result.adjust(units);
-        error = encoder->toUnicode(bytes, count, result.edit(), units, false);
+        error = encoder->toUnicode(bytes, used, result.edit(), units, false);
         result.adjust(units);
-    } else {
-        for (int done = 0;;) {
-            unsigned short chunk[CHUNK];
-            int part = count - done;
-            units = CHUNK;
-            error = encoder->toUnicode(bytes + done, part, chunk, units, done > 0);
-            result.add(chunk, units);
-            done += part;
-            if (error || !part || done >= count)
-                break;
-        }
+    }
+    if (!isMeasured || error) {
+        result.erase();
+        used = count;
+        error = encoder->decode(bytes, used, result);
     }
     *this = result;
     return error;

@@ -144,7 +144,9 @@ bool String::decodeURI()
         if (run.empty())
             return;
         String text;
-        text.decode(run.data(), static_cast<int>(run.size()), Encoder::getUtf8());
+        if (text.decode(run.data(), static_cast<int>(run.size()), Encoder::getUtf8()))
+            text.replaceAll(static_cast<unsigned short>(0xFFFD), static_cast<unsigned short>('?'),
+                            0);
         result += text.isEmpty() ? String("?") : text;
         run.clear();
     };

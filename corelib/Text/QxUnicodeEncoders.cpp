@@ -89,12 +89,16 @@ public:
     {
         int consumed = 0, produced = 0, error = 0;
         while (consumed < count && produced < outCount && !error) {
-            const int length = std::max(sequenceLength(bytes[consumed]), 1);
-            if (length > count - consumed) {
+            const int wanted = std::max(sequenceLength(bytes[consumed]), 1);
+            int length = 1;
+            while (length < wanted && consumed + length < count &&
+                   isContinuation(bytes[consumed + length]))
+                ++length;
+            if (length < wanted && consumed + length == count) {
                 error = ERR_PARTIALCHARACTER;
                 break;
             }
-            const long character = decode(bytes + consumed, length);
+            const long character = length == wanted ? decode(bytes + consumed, length) : -1;
             const int units = putCharacter(character < 0 ? REPLACEMENT : unsigned(character),
                                            out + produced, outCount - produced);
             if (!units) {
@@ -147,6 +151,8 @@ private:
         return ones == 0 ? 1 : ones == 1 || ones > 6 ? 0 : ones;
     }
 
+    static bool isContinuation(char byte) { return (byte & 0xC0) == 0x80; }
+
     // -1 for what is no character, or not in its shortest form.
     static long decode(const char* bytes, int length)
     {
@@ -154,11 +160,8 @@ private:
         if (length == 1)
             return first < 0x80 ? first : -1;
         long character = first & (0x7F >> length);
-        for (int i = 1; i < length; ++i) {
-            if ((bytes[i] & 0xC0) != 0x80)
-                return -1;
+        for (int i = 1; i < length; ++i)
             character = character << 6 | (bytes[i] & 0x3F);
-        }
         constexpr long shortest[] = {0, 0, 0x80, 0x800, 0x10000};
         return length > 4 || character < shortest[length] || character > long(LASTCHARACTER)
                    ? -1

@@ -29,7 +29,7 @@ int convert(iconv_t converter, const char* in, size_t& inLeft, char* out, size_t
     if (!continued)
         iconv(converter, nullptr, nullptr, nullptr, nullptr);
     char* from = const_cast<char*>(in);
-    const size_t kept = std::min(ENDING, outLeft / 2);
+    const size_t kept = outLeft > 4 * ENDING ? ENDING : 0;
     outLeft -= kept;
     const size_t result = iconv(converter, &from, &inLeft, &out, &outLeft);
     const int error = errno;
@@ -46,7 +46,7 @@ int convert(iconv_t converter, const char* in, size_t& inLeft, char* out, size_t
 
 const Encoder* UniversalEncoder::create(const String& name)
 {
-    if (name.isEmpty())
+    if (name.isEmpty() || name.find(',') >= 0) // commas separate names
         return nullptr;
     const Locked locked(LOCK_ICONV);
     std::string plain;

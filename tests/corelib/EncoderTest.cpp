@@ -59,12 +59,13 @@ TEST(Encoders, DecodeBytes)
     const Row rows[] = {
         {"UTF-8", "\xE2\x82\xAC", "<20AC>"},
         {"UTF-8", "\xF0\x9F\x98\x80", "<D83D><DE00>"},
-        {"UTF-8", "a\xC0\x80z", "a<FFFD>", 37}, // not the shortest form
-        {"UTF-8", "a\xE2\x82", "a", 38},        // cut off
-        {"UTF-8", "\xE2\x28\xA1", "<FFFD>", 37},
+        {"UTF-8", "a\xC0\x80z", "a<FFFD>z", 37}, // not the shortest form
+        {"UTF-8", "a\xE2\x82", "a", 38},         // cut off
+        {"UTF-8", "\xE2\x28\xA1", "<FFFD>(<FFFD>", 37},
         {"UTF-8", "\xF4\x90\x80\x80", "<FFFD>", 37}, // beyond the last character
         {"UTF-8", "\xED\xA0\x80", "<D800>"},
-        {"UTF-8", "a\xFFz", "", 37}, // can't even be measured
+        {"UTF-8", "a\xFFz", "a<FFFD>z", 37},
+        {"UTF-8", "caf\xE9\nnext", "caf<FFFD><A>next", 37}, // is Latin-1
         {"US-ASCII",
          "A\xC3"
          "A",
@@ -82,7 +83,7 @@ TEST(Encoders, DecodeBytes)
         {"ISO-8859-15", "\xA4", "<20AC>"},
         {"EUC-JP", "\xC6\xFC", "<65E5>"},
         {"EUC-JP", "a\xC6", "a", 38},
-        {"EUC-JP", "a\xFFz", "a", 37},
+        {"EUC-JP", "a\xFFz", "a<FFFD>z", 37},
     };
     for (const Row& row : rows) {
         int error;
@@ -147,6 +148,7 @@ TEST(Encoders, AreFoundByAnyOfTheirNames)
     EXPECT_EQ(Encoder::get("no such encoding"), nullptr);
     EXPECT_EQ(Encoder::get(""), nullptr);
     EXPECT_EQ(Encoder::get("koi8-r"), Encoder::get("KOI8_R"));
+    EXPECT_EQ(Encoder::get("ASCII//IGNORE,LATIN1"), nullptr); // would take the name of another
 
     EXPECT_TRUE(Encoder::addAlias(*Encoder::getAscii(), "my_enc"));
     EXPECT_TRUE(Encoder::addAlias("my-enc", "mine"));

@@ -1,6 +1,9 @@
+#include <csignal>
+#include <cstdio>
 #include <filesystem>
 #include <set>
 #include <string>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -200,6 +203,46 @@ TEST(Files, ReadCharactersAndLines)
     EXPECT_EQ(text.length(), 0);
 }
 
+TEST(Files, LoseNothingButWhatCantBeDecoded)
+{
+    const TempFolder folder;
+    std::string japanese = "\x1B$B";
+    for (int i = 0; i < 100; ++i)
+        japanese += "$\""; // needs the state that the first bytes have set
+    const struct {
+        const char* encoding;
+        std::string bytes, line;
+    } cases[] = {
+        {"UTF-8", "caf\xE9", "caf<FFFD>"},
+        {"SHIFT_JIS", "\x82 text", "<FFFD> text"},
+        {"ISO-2022-JP", japanese + "\x1B(B", ""},
+    };
+    for (const auto& row : cases) {
+        folder.Write("text", row.bytes + "\nnext\n");
+        File file{FileSpec(path(folder, "text"))};
+        file.setEncoding(row.encoding);
+        String line, whole;
+        EXPECT_EQ(file.open("r", 0, 0), 0);
+        file.readln(line);
+        if (row.line.empty())
+            EXPECT_EQ(line.length(), 100);
+        else
+            EXPECT_EQ(shown(line), row.line);
+        file.readln(line);
+        EXPECT_EQ(shown(line), "next") << row.encoding;
+        file.close();
+        file.getContent(whole, 1000);
+        EXPECT_EQ(shown(whole.substr(whole.length() - 6)), "<A>next<A>") << row.encoding;
+        if (row.line.empty()) // single characters would need the state, too
+            continue;
+        file.open("r", 0, 0);
+        String units, unit;
+        while (file.read(1, unit), !unit.isEmpty())
+            units += unit;
+        EXPECT_TRUE(units == whole) << row.encoding;
+    }
+}
+
 TEST(Files, WriteAndEdit)
 {
     const TempFolder folder;
@@ -260,6 +303,45 @@ TEST(Files, NeverLoseDataSilently)
     FileSpec odd(spec);
     odd.data.path = String(withZero, 6);
     EXPECT_EQ(odd.getAttributes(nullptr, nullptr), 0);
+}
+
+// A disk that is full: here, files have a limit.
+TEST(Files, StayAsTheyWereWhenACopyFails)
+{
+    const auto copy = [] {
+        const TempFolder folder;
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{2000, RLIM_INFINITY};
+        folder.Write("source", std::string(300000, 's'));
+        folder.Write("target", "precious");
+        chmod(folder.File("target").c_str(), 0640);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        int failures = 0;
+        for (const char* source : {"source", "/proc/self/mem"})
+            for (const char* target : {"target", "new"})
+                failures += File(FileSpec((*source == '/' ? source : folder.File(source)).c_str()))
+                                .copyTo(FileSpec(path(folder, target))) != 0;
+        const auto entries = std::distance(std::filesystem::directory_iterator(folder.path), {});
+        const bool stays = folder.Read("target") == "precious";
+
+        folder.Write("short", "other");
+        const int code =
+            File(FileSpec(path(folder, "short"))).copyTo(FileSpec(path(folder, "target")));
+        struct stat status;
+        stat(folder.File("target").c_str(), &status);
+        const bool isReplaced = !code && folder.Read("target") == "other";
+
+        FileWrapper file(path(folder, "short"));
+        String text;
+        text.setup('x', 3000);
+        const bool isHeard =
+            file.open("w", nullptr, nullptr) && file.write(text, false) && !file.rename("renamed");
+        fprintf(stderr, "%d %d %d %d %o %d", failures, int(entries), stays, isReplaced,
+                status.st_mode & 0777, isHeard);
+        std::filesystem::remove_all(folder.path);
+        _exit(0);
+    };
+    EXPECT_EXIT(copy(), testing::ExitedWithCode(0), "^4 2 1 1 640 1$");
 }
 
 TEST(Files, ShowTheAttributesOfTheSystem)
@@ -400,4 +482,10 @@ TEST(Programs, RunWithoutAShell)
     EXPECT_EQ(File(FileSpec(path(folder, "a; touch evil"))).execute(), 0);
     EXPECT_EQ(File(FileSpec(path(folder, "fails"))).execute(), ERR_CANNOTEXECUTE);
     EXPECT_EQ(Folder(FileSpec(String("/tmp"))).open(), ERR_CANNOTEXECUTE);
+
+    // A host may have the system clear its ended children away.
+    const auto before = signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(File(FileSpec(path(folder, "a; touch evil"))).execute(), 0);
+    EXPECT_EQ(File(FileSpec(path(folder, "fails"))).execute(), ERR_CANNOTEXECUTE);
+    signal(SIGCHLD, before);
 }
