@@ -1,13 +1,16 @@
 #include "Values/QxArray.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
 
+#include "Base/QxDeleteInTurn.h"
 #include "Base/QxLocalContext.h"
 #include "Live/QxLiveText.h"
-#include "Values/QxSparseArray.h"
+#include "Values/QxVariant.h"
 
 namespace QxCore
 {
@@ -16,7 +19,6 @@ namespace
 {
 
 constexpr unsigned MAXINDEX = 0xFFFFFFFF;
-constexpr unsigned MAXDENSE = 100; // elements that are written one by one
 constexpr unsigned MAXTEXT = 1000;
 constexpr size_t MAXDEPTH = 200; // of arrays in arrays, in a text
 
@@ -24,85 +26,129 @@ unsigned sumTo(unsigned a, unsigned b) { return b > MAXINDEX - a ? MAXINDEX : a 
 
 } // namespace
 
-// An element that was never written is null in dense storage, and not there in sparse storage.
-struct ArrayData : Heap {
-    enum Mode { STATIC, DENSE, SPARSE };
+// The caller's block, or elements of its own. Those are dense from the first one on, as far as the
+// gaps between them allow, and lie in a tree by their index beyond that.
+struct ArrayData : Root {
+    using Element = std::unique_ptr<Variant>; // null when missing
 
     int count = 1;
-    Mode mode = STATIC;
     unsigned length = 0;
     bool uniqueOnCopy = false;
     bool ownsBlock = false;
-    const Variant* block = nullptr; // STATIC; null when nothing was stored
-    TSimpleArray<Variant> dense;
-    TSparseArray<Variant> sparse;
+    const Variant* block = nullptr;
+    std::vector<Element> dense;
+    std::map<unsigned, Element> far; // behind the dense ones
 
     ArrayData() = default;
     ArrayData(const ArrayData&) = delete;
     ArrayData& operator=(const ArrayData&) = delete;
-    ~ArrayData() { clear(); }
-
-    void clear()
+    ~ArrayData() override
     {
-        for (int i = 0; i < dense.size(); ++i)
-            delete dense[i];
-        dense.setSize(0);
-        sparse.forEach(TSparseArray<Variant>::destroy, 0);
-        sparse.erase();
         if (ownsBlock)
             delete[] block;
-        block = nullptr;
-        mode = STATIC;
-        length = 0;
     }
+
+    bool isView() const { return block && !ownsBlock; }
 
     // The element, or null when it is missing.
     Variant* find(unsigned index) const
     {
-        switch (mode) {
-        case STATIC:
-            return block && index < length ? const_cast<Variant*>(block + index) : nullptr;
-        case DENSE:
-            return index < static_cast<unsigned>(dense.size()) ? dense[static_cast<int>(index)]
-                                                               : nullptr;
-        case SPARSE:
-            return sparse.find(static_cast<int>(index));
+        if (block)
+            return index < length ? const_cast<Variant*>(block + index) : nullptr;
+        if (index < dense.size())
+            return dense[index].get();
+        const auto found = far.find(index);
+        return found == far.end() ? nullptr : found->second.get();
+    }
+
+    void put(unsigned index, Element element)
+    {
+        if (index >= dense.size() && index <= mostDense()) {
+            dense.resize(index + size_t(1));
+            while (!far.empty() && far.begin()->first < dense.size()) {
+                dense[far.begin()->first] = std::move(far.begin()->second);
+                far.erase(far.begin());
+            }
         }
-        return nullptr;
+        if (index < dense.size())
+            dense[index] = std::move(element);
+        else
+            far[index] = std::move(element);
     }
 
-    void put(unsigned index, Variant* element)
+    template<typename Visit> void visit(Visit function) const
     {
-        if (mode == SPARSE) {
-            sparse.set(static_cast<int>(index), element);
-            return;
+        for (unsigned i = 0; block && i < length; ++i)
+            function(i, block[i]);
+        for (size_t i = 0; i < dense.size(); ++i)
+            if (dense[i])
+                function(static_cast<unsigned>(i), *dense[i]);
+        for (const auto& [index, element] : far)
+            function(index, *element);
+    }
+
+    // Elements that are taken out. Their end may change the array, so it comes last.
+    struct Removed {
+        std::vector<Element> dense;
+        std::map<unsigned, Element> far;
+    };
+
+    Removed openGap(unsigned index, unsigned size)
+    {
+        Removed removed;
+        if (index < dense.size() && dense.size() + size > mostDense()) {
+            std::map<unsigned, Element> tail;
+            for (size_t i = index; i < dense.size(); ++i)
+                if (dense[i])
+                    tail.emplace_hint(tail.end(), static_cast<unsigned>(i), nullptr);
+            for (auto& [from, element] : tail)
+                element = std::move(dense[from]);
+            dense.resize(index);
+            far.merge(tail);
+        } else if (index < dense.size()) {
+            const size_t before = dense.size();
+            dense.resize(before + size);
+            std::move_backward(dense.begin() + index, dense.begin() + before, dense.end());
         }
-        const int place = static_cast<int>(index);
-        if (place >= dense.size())
-            dense.setSize(place + 1);
-        dense.edit()[place] = reinterpret_cast<intptr_t>(element);
+        // From the last one down, so that no two ever have one index.
+        std::map<unsigned, Element> moved;
+        while (!far.empty() && far.rbegin()->first >= index) {
+            auto node = far.extract(std::prev(far.end()));
+            if (node.key() > MAXINDEX - size) {
+                removed.far.insert(std::move(node));
+            } else {
+                node.key() += size;
+                moved.insert(moved.begin(), std::move(node));
+            }
+        }
+        far.merge(moved);
+        return removed;
     }
 
-    void makeSparse()
+    Removed closeGap(unsigned index, unsigned end)
     {
-        TSimpleArray<Variant> elements;
-        std::swap(elements, dense);
-        mode = SPARSE;
-        for (int i = 0; i < elements.size(); ++i)
-            if (elements[i])
-                sparse.set(i, elements[i]);
+        Removed removed;
+        const size_t last = std::min<size_t>(dense.size(), end);
+        if (index < last) {
+            const auto from = dense.begin() + index, to = dense.begin() + last;
+            removed.dense.assign(std::make_move_iterator(from), std::make_move_iterator(to));
+            dense.erase(from, to);
+        }
+        for (auto next = far.lower_bound(index); next != far.end();) {
+            auto node = far.extract(next++);
+            if (node.key() < end) {
+                removed.far.insert(std::move(node));
+            } else {
+                node.key() -= end - index;
+                far.insert(next, std::move(node));
+            }
+        }
+        return removed;
     }
 
-    std::vector<unsigned> sortedKeys() const
-    {
-        SimpleArray keys;
-        sparse.getKeys(keys);
-        std::vector<unsigned> sorted;
-        for (int i = 0; i < keys.size(); ++i)
-            sorted.push_back(static_cast<unsigned>(keys[i]));
-        std::sort(sorted.begin(), sorted.end());
-        return sorted;
-    }
+private:
+    // Half of the dense places may be missing elements, and a few more.
+    size_t mostDense() const { return 2 * dense.size() + 100; }
 };
 
 static ArrayData* emptyData = nullptr; // of all empty arrays; holds itself
@@ -113,7 +159,7 @@ Array::Array() : data(emptyData) { addShare(data->count); }
 Array::Array(const Array& other) : data(other.data)
 {
     addShare(data->count);
-    if (data->uniqueOnCopy || (data->block && !data->ownsBlock))
+    if (data->uniqueOnCopy || data->isView())
         unique();
 }
 
@@ -128,7 +174,7 @@ Array::~Array() { release(data); }
 void Array::release(ArrayData* data)
 {
     if (dropShare(data->count) == 0)
-        delete data;
+        deleteInTurn(data);
 }
 
 void Array::share(ArrayData* other)
@@ -141,7 +187,7 @@ Array& Array::operator=(const Array& other)
 {
     if (data != other.data) {
         share(other.data);
-        if (data->uniqueOnCopy || (data->block && !data->ownsBlock))
+        if (data->uniqueOnCopy || data->isView())
             unique();
     }
     return *this;
@@ -165,12 +211,12 @@ unsigned Array::length() const { return data->length; }
 
 void Array::unique()
 {
-    if (data->count >= 2 || (data->block && !data->ownsBlock))
+    if (data->count >= 2 || data->isView())
         copyData();
 }
 
 // Before a change: the elements of a block can't be freed one by one.
-void Array::makeDense()
+void Array::makeOwn()
 {
     if (data->count >= 2 || data->block)
         copyData();
@@ -178,21 +224,14 @@ void Array::makeDense()
 
 void Array::copyData()
 {
-    auto* const own = new ArrayData;
-    if (data->mode == ArrayData::SPARSE) {
-        own->mode = ArrayData::SPARSE;
-        for (const unsigned key : data->sortedKeys())
-            own->put(key, new Variant(*data->find(key)));
-    } else if (data->length) {
-        const bool isLong = data->length > MAXDENSE && data->mode == ArrayData::STATIC;
-        own->mode = isLong && data->count >= 2 ? ArrayData::SPARSE : ArrayData::DENSE;
-        for (unsigned i = 0; i < data->length; ++i)
-            if (const Variant* element = data->find(i))
-                own->put(i, new Variant(*element));
-    }
+    auto own = std::make_unique<ArrayData>();
+    own->dense.reserve(data->block ? data->length : data->dense.size());
+    data->visit([&](unsigned index, const Variant& element) {
+        own->put(index, std::make_unique<Variant>(element));
+    });
     own->length = data->length;
     own->uniqueOnCopy = data->uniqueOnCopy && data->count == 1;
-    release(std::exchange(data, own));
+    release(std::exchange(data, own.release()));
 }
 
 void Array::makeUnique()
@@ -213,14 +252,13 @@ const Variant& Array::operator[](unsigned index) const
 
 Variant& Array::operator[](unsigned index)
 {
-    makeDense();
-    if (data->mode == ArrayData::STATIC)
-        data->mode = index < MAXDENSE ? ArrayData::DENSE : ArrayData::SPARSE;
-    else if (data->mode == ArrayData::DENSE && index >= MAXDENSE)
-        data->makeSparse();
+    makeOwn();
     Variant* element = data->find(index);
-    if (!element)
-        data->put(index, element = new Variant);
+    if (!element) {
+        auto made = std::make_unique<Variant>();
+        element = made.get();
+        data->put(index, std::move(made));
+    }
     if (index >= data->length && index != MAXINDEX)
         data->length = index + 1;
     return *element;
@@ -240,7 +278,7 @@ void Array::setLength(unsigned length)
         (*this)[length - 1];
         return;
     }
-    if (data->mode == ArrayData::STATIC && data->count == 1)
+    if (data->block && data->count == 1)
         data->length = length; // the block stays
     else
         removeAt(length, data->length - length);
@@ -250,21 +288,8 @@ void Array::insertAt(unsigned index, unsigned count)
 {
     if (!data->length || !count)
         return;
-    makeDense();
-    if (data->mode == ArrayData::DENSE && sumTo(index, count) > MAXDENSE)
-        data->makeSparse();
-    if (data->mode == ArrayData::DENSE) {
-        data->dense.insertGap(static_cast<int>(index), static_cast<int>(count));
-    } else {
-        const std::vector<unsigned> keys = data->sortedKeys();
-        for (auto key = keys.rbegin(); key != keys.rend() && *key >= index; ++key) {
-            Variant* const element = data->sparse.remove(static_cast<int>(*key));
-            if (count > MAXINDEX - *key)
-                delete element;
-            else
-                data->put(*key + count, element);
-        }
-    }
+    makeOwn();
+    const ArrayData::Removed removed = data->openGap(index, count);
     data->length = sumTo(data->length, count);
 }
 
@@ -272,28 +297,9 @@ void Array::removeAt(unsigned index, unsigned count)
 {
     if (index >= data->length || !count)
         return;
-    makeDense();
+    makeOwn();
     const unsigned end = std::min(sumTo(index, count), data->length);
-    std::vector<std::unique_ptr<Variant>>
-        removed; // they end last, since they may change this array
-    if (data->mode == ArrayData::DENSE) {
-        const int first = static_cast<int>(index);
-        const int last = std::min(data->dense.size(), static_cast<int>(end));
-        removed.reserve(std::max(last - first, 0));
-        for (int i = first; i < last; ++i)
-            removed.emplace_back(data->dense[i]);
-        data->dense.removeGap(static_cast<int>(index), static_cast<int>(end - index));
-    } else {
-        for (const unsigned key : data->sortedKeys()) {
-            if (key < index)
-                continue;
-            Variant* const element = data->sparse.remove(static_cast<int>(key));
-            if (key < end)
-                removed.emplace_back(element);
-            else
-                data->put(key - (end - index), element);
-        }
-    }
+    const ArrayData::Removed removed = data->closeGap(index, end);
     data->length -= end - index;
 }
 
@@ -301,32 +307,43 @@ void Array::deleteAt(unsigned index)
 {
     if (!isDefined(index))
         return;
-    makeDense();
-    const std::unique_ptr<Variant> removed(data->find(index));
-    if (data->mode == ArrayData::SPARSE)
-        data->sparse.remove(static_cast<int>(index));
-    else
-        data->dense.edit()[index] = 0;
+    makeOwn();
+    ArrayData::Element removed;
+    if (index < data->dense.size()) {
+        removed = std::move(data->dense[index]);
+    } else {
+        removed = std::move(data->far[index]);
+        data->far.erase(index);
+    }
 }
 
+// Arrays in arrays wait for their turn, since there may be any number of them in each other.
 bool Array::operator==(const Array& other) const
 {
-    if (data == other.data || (!data->length && !other.data->length))
-        return true;
-    if (data->length != other.data->length || data->mode != other.data->mode)
-        return false;
-    const auto same = [&](unsigned index) {
-        const Variant* const a = data->find(index);
-        const Variant* const b = other.data->find(index);
-        return a && b ? *a == *b : a == b;
-    };
-    if (data->mode == ArrayData::SPARSE) {
-        const std::vector<unsigned> keys = data->sortedKeys();
-        return keys == other.data->sortedKeys() && std::all_of(keys.begin(), keys.end(), same);
-    }
-    for (unsigned i = 0; i < data->length; ++i)
-        if (!same(i))
+    std::vector<std::pair<const ArrayData*, const ArrayData*>> pairs = {{data, other.data}};
+    while (!pairs.empty()) {
+        const auto [a, b] = pairs.back();
+        pairs.pop_back();
+        if (a == b)
+            continue;
+        if (a->length != b->length)
             return false;
+        size_t elements = 0;
+        bool same = true;
+        b->visit([&](unsigned, const Variant&) { ++elements; });
+        a->visit([&](unsigned index, const Variant& element) {
+            const Variant* const mate = same ? b->find(index) : nullptr;
+            if (!mate)
+                same = false;
+            else if (element.tag() == TYPE_ARRAY && mate->tag() == TYPE_ARRAY)
+                pairs.emplace_back(element.getArray()->data, mate->getArray()->data);
+            else
+                same = element == *mate;
+            --elements;
+        });
+        if (!same || elements)
+            return false;
+    }
     return true;
 }
 

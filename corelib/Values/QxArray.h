@@ -1,6 +1,6 @@
 // The array of Variants that carries argument lists and array values. Copies share their data until
-// one of them changes. It is dense up to index 99 and sparse beyond, or a view of a caller's block.
-// Elements that were never written are missing: they read as undefined.
+// one of them changes. Elements that were never written are missing: they read as undefined, and
+// take no memory where there are many of them. An array can also be a view of a caller's block.
 #pragma once
 
 #include "Base/QxInitTerm.h"
@@ -35,7 +35,7 @@ public:
     void removeAt(unsigned index, unsigned count);
     void deleteAt(unsigned index); // it becomes missing; the length stays
 
-    // Arrays of the same storage with equal elements; missing ones equal only missing ones.
+    // Equal elements at the same places; missing ones equal only missing ones.
     bool operator==(const Array& other) const;
 
     // The elements with commas between them. Arrays that hold themselves end as "[this]", and too
@@ -49,7 +49,7 @@ public:
 private:
     static void release(ArrayData* data);
     void share(ArrayData* other);
-    void makeDense();
+    void makeOwn();
     void copyData();
 
     ArrayData* data;

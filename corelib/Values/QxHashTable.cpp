@@ -1,6 +1,8 @@
 #include "Values/QxHashTable.h"
 
-#include <initializer_list>
+#include <algorithm>
+#include <memory>
+#include <unordered_set>
 
 #include "Text/QxUnicode.h"
 
@@ -50,8 +52,8 @@ HashTable& HashTable::operator=(const HashTable& other)
 // Calls the function for every record in order; it may free the record.
 template<typename Visit> void HashTable::visit(Visit function) const
 {
-    for (int i = 0; i < bucketCount; ++i)
-        for (Record* record = order[i]; record;) {
+    for (Record* record : order)
+        while (record) {
             Record* const next = record->next;
             function(record);
             record = next;
@@ -67,31 +69,26 @@ HashTable& HashTable::operator+=(const HashTable& other)
 
 bool HashTable::operator==(const HashTable& other) const
 {
-    if (bucketCount != other.bucketCount)
-        return false;
-    for (int i = 0; i < bucketCount; ++i) {
-        Record* a = order[i];
-        Record* b = other.order[i];
-        for (; a && b; a = a->next, b = b->next)
-            if (!(a->key == b->key) || a->value != b->value)
-                return false;
-        if (a || b)
-            return false;
-    }
-    return true;
+    return std::equal(order.begin(), order.end(), other.order.begin(), other.order.end(),
+                      [](const Record* a, const Record* b) {
+                          for (; a && b; a = a->next, b = b->next)
+                              if (!(a->key == b->key) || a->value != b->value)
+                                  return false;
+                          return !a && !b;
+                      });
 }
 
 void HashTable::erase()
 {
     visit([](Record* record) { delete record; });
-    order.setSize(0);
-    index.setSize(0);
-    entries = bucketCount = 0;
+    order.clear();
+    index.clear();
+    entries = 0;
 }
 
 HashTable::Record* HashTable::locate(const String& key, unsigned textHash, bool ignoreCase) const
 {
-    Record* record = bucketCount ? index[textHash % bucketCount] : nullptr;
+    Record* record = index.empty() ? nullptr : index[textHash % index.size()];
     for (; record; record = record->nextSame)
         if (record->textHash == textHash &&
             (ignoreCase ? record->key.ucmp(key) == 0 : record->key == key))
@@ -101,15 +98,13 @@ HashTable::Record* HashTable::locate(const String& key, unsigned textHash, bool 
 
 void HashTable::link(Record* record)
 {
-    auto* const heads = reinterpret_cast<Record**>(order.edit());
-    auto* const same = reinterpret_cast<Record**>(index.edit());
-    Record*& head = heads[record->hash % bucketCount];
+    Record*& head = order[record->hash % order.size()];
     record->previous = nullptr;
     record->next = head;
     if (head)
         head->previous = record;
     head = record;
-    Record*& first = same[record->textHash % bucketCount];
+    Record*& first = index[record->textHash % index.size()];
     record->nextSame = first;
     first = record;
 }
@@ -121,8 +116,8 @@ void HashTable::unlink(Record* record)
     if (record->previous)
         record->previous->next = record->next;
     else
-        reinterpret_cast<Record**>(order.edit())[record->hash % bucketCount] = record->next;
-    Record** same = reinterpret_cast<Record**>(index.edit()) + record->textHash % bucketCount;
+        order[record->hash % order.size()] = record->next;
+    Record** same = &index[record->textHash % index.size()];
     while (*same != record)
         same = &(*same)->nextSame;
     *same = record->nextSame;
@@ -130,17 +125,13 @@ void HashTable::unlink(Record* record)
     --entries;
 }
 
-void HashTable::resize(int size)
+void HashTable::resize(size_t size)
 {
-    const TSimpleArray<Record> old = order;
-    const int oldCount = bucketCount;
-    for (TSimpleArray<Record>* heads : {&order, &index}) {
-        heads->setSize(0);
-        heads->setSize(size);
-    }
-    bucketCount = size;
-    for (int i = 0; i < oldCount; ++i)
-        for (Record* record = old[i]; record;) {
+    std::vector<Record*> old(size), same(size);
+    order.swap(old);
+    index.swap(same);
+    for (Record* record : old)
+        while (record) {
             Record* const next = record->next;
             link(record);
             record = next;
@@ -149,8 +140,13 @@ void HashTable::resize(int size)
 
 void HashTable::shrink()
 {
-    if (bucketCount && int64_t(entries) * 100 / bucketCount < 30)
-        resize(bucketCount / 2);
+    if (order.empty() || entries * size_t(100) / order.size() >= 30)
+        return;
+    try {
+        resize(order.size() / 2);
+    } catch (const std::bad_alloc&) {
+        // It keeps its buckets.
+    }
 }
 
 const String& HashTable::set(const String& key, intptr_t value, bool ignoreCase)
@@ -162,14 +158,15 @@ const String& HashTable::set(const String& key, intptr_t value, bool ignoreCase)
             record->key = key;
         return record->key;
     }
-    if (!bucketCount)
+    std::unique_ptr<Record> record(
+        new Record{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value});
+    if (order.empty())
         resize(16);
-    else if (int64_t(entries) * 100 / bucketCount > 50)
-        resize(bucketCount * 2);
-    auto* record = new Record{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value};
-    link(record);
+    else if (entries * size_t(100) / order.size() > 50)
+        resize(order.size() * 2);
+    link(record.get());
     ++entries;
-    return record->key;
+    return record.release()->key;
 }
 
 bool HashTable::hasKey(const String& key, bool ignoreCase) const
@@ -185,8 +182,8 @@ intptr_t HashTable::find(const String& key, bool ignoreCase) const
 
 const String* HashTable::findKey(intptr_t value) const
 {
-    for (int i = 0; i < bucketCount; ++i)
-        for (const Record* record = order[i]; record; record = record->next)
+    for (const Record* record : order)
+        for (; record; record = record->next)
             if (record->value == value)
                 return &record->key;
     return nullptr;
@@ -223,8 +220,9 @@ void HashTable::getKeys(TSimpleArray<const String>& out) const
 void HashTable::getData(SimpleArray& out) const
 {
     out.setSize(0);
+    std::unordered_set<intptr_t> known = {0};
     visit([&](Record* record) {
-        if (record->value && out.indexOf(record->value) < 0)
+        if (known.insert(record->value).second)
             out.append(record->value);
     });
 }

@@ -5,6 +5,8 @@
 // values.
 #pragma once
 
+#include <vector>
+
 #include "Text/QxString.h"
 #include "Values/QxSimpleArray.h"
 
@@ -53,13 +55,12 @@ private:
     Record* locate(const String& key, unsigned textHash, bool ignoreCase) const;
     void link(Record* record);
     void unlink(Record* record); // and frees it
-    void resize(int size);
+    void resize(size_t size);
     void shrink();
 
     int entries = 0;
-    int bucketCount = 0;
-    TSimpleArray<Record> order;
-    TSimpleArray<Record> index;
+    std::vector<Record*> order; // the first of each chain
+    std::vector<Record*> index; // of the same size
 };
 
 template<class T> class THashTable : public HashTable

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <unordered_set>
 
 #include "Base/QxAtomic.h"
 
@@ -119,11 +120,16 @@ void SimpleArray::setSize(int size)
         block = own;
     } else if (capacity > block->capacity || capacity < block->capacity / 2) {
         // Room that halves or doubles at the most once for a run of appends.
-        const int room =
-            capacity > block->capacity ? std::max(capacity, block->capacity * 3 / 2) : capacity;
-        block = static_cast<Block*>(Heap::reAlloc(block, bytes(room)));
-        block->capacity = room;
-        block->size = std::min(block->size, room);
+        const int room = capacity > block->capacity
+                             ? std::max(capacity, block->capacity + block->capacity / 2)
+                             : capacity;
+        try {
+            block = static_cast<Block*>(Heap::reAlloc(block, bytes(room)));
+            block->capacity = room;
+        } catch (const std::bad_alloc&) {
+            if (size > block->capacity)
+                throw;
+        }
     }
     if (size > block->size)
         std::fill(block->items + block->size, block->items + size, 0);
@@ -155,6 +161,8 @@ void SimpleArray::insertGap(int index, int count)
     if (count <= 0)
         return;
     const int before = size();
+    if (count > std::numeric_limits<int>::max() - before)
+        throw std::bad_alloc();
     index = std::clamp(index, 0, before);
     setSize(before + count);
     intptr_t* const place = block->items + index;
@@ -218,8 +226,9 @@ SimpleArray& SimpleArray::operator+=(const SimpleArray& other)
 void SimpleArray::merge(const SimpleArray& other, bool withNull)
 {
     const SimpleArray added = other;
+    std::unordered_set<intptr_t> known(items(), items() + size());
     for (int i = 0; i < added.size(); ++i)
-        if ((withNull || added[i]) && indexOf(added[i]) < 0)
+        if ((withNull || added[i]) && known.insert(added[i]).second)
             append(added[i]);
 }
 

@@ -1,5 +1,9 @@
 #include "Values/QxSparseArray.h"
 
+#include <algorithm>
+#include <memory>
+#include <unordered_set>
+
 namespace QxCore
 {
 
@@ -16,78 +20,74 @@ SparseArray& SparseArray::operator=(const SparseArray& other)
     return *this;
 }
 
+// Calls the function for every record in order; it may free the record.
+template<typename Visit> void SparseArray::visit(Visit function) const
+{
+    for (Record* record : buckets)
+        while (record) {
+            Record* const next = record->next;
+            function(record);
+            record = next;
+        }
+}
+
 SparseArray& SparseArray::operator+=(const SparseArray& other)
 {
-    for (int i = 0; this != &other && i < other.buckets.size(); ++i)
-        for (Record* record = other.bucket(i); record; record = record->next)
-            set(record->key, record->value);
+    if (this != &other)
+        other.visit([this](Record* record) { set(record->key, record->value); });
     return *this;
 }
 
 bool SparseArray::operator==(const SparseArray& other) const
 {
-    if (buckets.size() != other.buckets.size())
-        return false;
-    for (int i = 0; i < buckets.size(); ++i) {
-        Record* a = bucket(i);
-        Record* b = other.bucket(i);
-        for (; a && b; a = a->next, b = b->next)
-            if (a->key != b->key || a->value != b->value)
-                return false;
-        if (a || b)
-            return false;
-    }
-    return true;
+    return std::equal(buckets.begin(), buckets.end(), other.buckets.begin(), other.buckets.end(),
+                      [](const Record* a, const Record* b) {
+                          for (; a && b; a = a->next, b = b->next)
+                              if (a->key != b->key || a->value != b->value)
+                                  return false;
+                          return !a && !b;
+                      });
 }
 
 void SparseArray::erase()
 {
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record;) {
-            Record* const next = record->next;
-            delete record;
-            record = next;
-        }
-    buckets.setSize(0);
+    visit([](Record* record) { delete record; });
+    buckets.clear();
     entries = 0;
 }
 
 SparseArray::Record* SparseArray::locate(int key) const
 {
-    Record* record = buckets.size() ? bucket(indexOf(key)) : nullptr;
+    Record* record =
+        buckets.empty() ? nullptr : buckets[static_cast<unsigned>(key) % buckets.size()];
     while (record && record->key != key)
         record = record->next;
     return record;
 }
 
-void SparseArray::resize(int size)
+void SparseArray::resize(size_t size)
 {
-    const SimpleArray old = buckets;
-    buckets.setSize(0);
-    buckets.setSize(size);
-    intptr_t* const heads = buckets.edit();
-    for (int i = 0; i < old.size(); ++i)
-        for (auto* record = reinterpret_cast<Record*>(old[i]); record;) {
+    std::vector<Record*> old(size);
+    buckets.swap(old);
+    for (Record* record : old)
+        while (record) {
             Record* const next = record->next;
-            const int index = static_cast<unsigned>(record->key) % size;
-            record->next = reinterpret_cast<Record*>(heads[index]);
-            heads[index] = reinterpret_cast<intptr_t>(record);
+            Record*& head = bucketOf(record->key);
+            record->next = head;
+            head = record;
             record = next;
         }
 }
 
-void SparseArray::grow()
-{
-    if (!buckets.size())
-        resize(16);
-    else if (int64_t(entries) * 100 / buckets.size() > 50)
-        resize(buckets.size() * 2);
-}
-
 void SparseArray::shrink()
 {
-    if (buckets.size() && int64_t(entries) * 100 / buckets.size() < 30)
+    if (buckets.empty() || entries * size_t(100) / buckets.size() >= 30)
+        return;
+    try {
         resize(buckets.size() / 2);
+    } catch (const std::bad_alloc&) {
+        // It keeps its buckets.
+    }
 }
 
 void SparseArray::set(int key, intptr_t value)
@@ -96,13 +96,16 @@ void SparseArray::set(int key, intptr_t value)
         record->value = value;
         return;
     }
-    grow();
-    auto* record = new Record;
-    intptr_t* const head = buckets.edit() + indexOf(key);
-    record->next = reinterpret_cast<Record*>(*head);
+    auto record = std::make_unique<Record>();
+    if (buckets.empty())
+        resize(16);
+    else if (entries * size_t(100) / buckets.size() > 50)
+        resize(buckets.size() * 2);
+    Record*& head = bucketOf(key);
+    record->next = head;
     record->key = key;
     record->value = value;
-    *head = reinterpret_cast<intptr_t>(record);
+    head = record.release();
     ++entries;
 }
 
@@ -116,8 +119,8 @@ intptr_t SparseArray::find(int key) const
 
 int SparseArray::findKey(intptr_t value) const
 {
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record; record = record->next)
+    for (const Record* record : buckets)
+        for (; record; record = record->next)
             if (record->value == value)
                 return record->key;
     return -1;
@@ -136,7 +139,7 @@ intptr_t SparseArray::remove(int key)
 
 void SparseArray::unlink(Record* record)
 {
-    auto** link = reinterpret_cast<Record**>(buckets.edit() + indexOf(record->key));
+    Record** link = &bucketOf(record->key);
     while (*link != record)
         link = &(*link)->next;
     *link = record->next;
@@ -146,42 +149,38 @@ void SparseArray::unlink(Record* record)
 
 void SparseArray::removeData(intptr_t value)
 {
-    SimpleArray keys;
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record; record = record->next)
-            if (record->value == value)
-                keys.append(record->key);
-    for (int i = 0; i < keys.size(); ++i)
-        remove(static_cast<int>(keys[i]));
+    std::vector<int> keys;
+    visit([&](Record* record) {
+        if (record->value == value)
+            keys.push_back(record->key);
+    });
+    for (const int key : keys)
+        remove(key);
 }
 
 void SparseArray::getKeys(SimpleArray& out) const
 {
     out.setSize(0);
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record; record = record->next)
-            out.append(record->key);
+    visit([&](Record* record) { out.append(record->key); });
 }
 
 void SparseArray::getData(SimpleArray& out) const
 {
     out.setSize(0);
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record; record = record->next)
-            if (record->value && out.indexOf(record->value) < 0)
-                out.append(record->value);
+    std::unordered_set<intptr_t> known = {0};
+    visit([&](Record* record) {
+        if (known.insert(record->value).second)
+            out.append(record->value);
+    });
 }
 
 void SparseArray::forEach(bool (*function)(int key, intptr_t* value, intptr_t data), intptr_t data)
 {
     const int before = entries;
-    for (int i = 0; i < buckets.size(); ++i)
-        for (Record* record = bucket(i); record;) {
-            Record* const next = record->next;
-            if (!function(record->key, &record->value, data))
-                unlink(record);
-            record = next;
-        }
+    visit([&](Record* record) {
+        if (!function(record->key, &record->value, data))
+            unlink(record);
+    });
     if (entries != before)
         shrink();
 }

@@ -2,6 +2,8 @@
 // see: bucket by bucket, the newest first in each. The table never owns its values.
 #pragma once
 
+#include <vector>
+
 #include "Values/QxSimpleArray.h"
 
 namespace QxCore
@@ -38,16 +40,15 @@ private:
         intptr_t value;
     };
 
-    Record* bucket(int index) const { return reinterpret_cast<Record*>(buckets[index]); }
-    int indexOf(int key) const { return static_cast<unsigned>(key) % buckets.size(); }
+    template<typename Visit> void visit(Visit function) const;
+    Record*& bucketOf(int key) { return buckets[static_cast<unsigned>(key) % buckets.size()]; }
     Record* locate(int key) const;
     void unlink(Record* record); // and frees it
-    void resize(int size);
-    void grow();
+    void resize(size_t size);
     void shrink();
 
     int entries = 0;
-    SimpleArray buckets; // the first Record of each chain
+    std::vector<Record*> buckets; // the first of each chain
 };
 
 template<class T> class TSparseArray : public SparseArray

@@ -12,7 +12,10 @@ namespace QxCore
 namespace
 {
 
-int sign(double difference) { return (difference > 0) - (difference < 0); }
+int order(double a, double b)
+{
+    return std::isnan(a) || std::isnan(b) ? NOT_COMPARABLE : (a > b) - (a < b);
+}
 
 // One base unit: of the value itself, or else of the thread.
 UnitValue baseOf(const UnitValue& value)
@@ -89,14 +92,13 @@ int UnitValue::convertToBase() { return convertToBase(*this); }
 int UnitValue::cmp(const UnitValue& other) const
 {
     if (type == other.type)
-        return sign(value - other.value);
+        return order(value, other.value);
     UnitValue a, b;
     if (convertToBase(a) || other.convertToBase(b) || a.type != b.type)
         return NOT_COMPARABLE;
     // What the conversions rounded is no difference: 1 inch is 2.54 cm.
     const double rounding = 1e-14 * std::max(std::abs(a.value), std::abs(b.value));
-    const double difference = a.value - b.value;
-    return std::abs(difference) < rounding ? 0 : sign(difference);
+    return std::abs(a.value - b.value) < rounding ? 0 : order(a.value, b.value);
 }
 
 bool UnitValue::operator==(const UnitValue& other) const

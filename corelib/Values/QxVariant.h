@@ -122,8 +122,8 @@ public:
     void doSetNumAttrs() const;
     void setNumAttrs() const;
 
-    // The value's text, kept in the value until it changes; an object answers its class name in the
-    // first form and what it converts to in the others.
+    // The value's text. The first form keeps it in the value, until that changes or ends, and a
+    // script object answers its class name; the others have it answer what it converts to.
     const String& doToString(int radix) const;
     void toString(String& out) const;
     String toString() const;

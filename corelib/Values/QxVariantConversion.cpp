@@ -194,14 +194,8 @@ const String& Variant::doToString(int radix) const
         if (stub)
             stub->getClassName(out);
         break;
-    case TYPE_LIVEOBJECT: {
-        const InterfacePtr<LiveObject> object(payload.object); // its script may change this value
-        const Locked locked(object->lock);
-        String answer;
-        object->toString(answer);
-        out = answer;
-        break;
-    }
+    case TYPE_LIVEOBJECT:
+        return editText() = toString();
     case TYPE_POINT:
         out.print("%ld:%ld", Saturate<int>(payload.point->x), Saturate<int>(payload.point->y));
         break;
@@ -233,13 +227,21 @@ const String& Variant::doToString(int radix) const
 
 void Variant::toString(String& out) const { out = toString(); }
 
+// An object that is asked for its text may run a script, which may even end this value.
 String Variant::toString() const
 {
     if (type == TYPE_OBJECT && stub) {
+        const Variant held(*this);
         Variant value;
-        stub->getDefaultValue(value, true);
-        editText() = value.doToString(10);
-        return *text;
+        held.stub->getDefaultValue(value, true);
+        return value.doToString(10);
+    }
+    if (type == TYPE_LIVEOBJECT) {
+        const InterfacePtr<LiveObject> object(payload.object);
+        const Locked locked(object->lock);
+        String answer;
+        object->toString(answer);
+        return answer;
     }
     return doToString(10);
 }

@@ -1,3 +1,7 @@
+#include <algorithm>
+#include <map>
+#include <random>
+
 #include <gtest/gtest.h>
 
 #include "Text.h"
@@ -140,6 +144,66 @@ TEST(Arrays, OpenAndCloseGaps)
     EXPECT_EQ(sparse.length(), 191u);
 }
 
+// However elements lie in memory, an array is a map from places to values.
+TEST(Arrays, KeepEachElementAtItsPlaceThroughAnyChange)
+{
+    std::mt19937 random(7);
+    for (int round = 0; round < 300; ++round) {
+        Array array;
+        std::map<unsigned, int> expected;
+        unsigned length = 0;
+        for (int step = 0; step < 60; ++step) {
+            const unsigned index = random() % (random() % 4 ? 30 : 2000), count = random() % 300;
+            std::map<unsigned, int> moved;
+            switch (random() % 6) {
+            default:
+                array[index] = step;
+                expected[index] = step;
+                length = std::max(length, index + 1);
+                continue;
+            case 1:
+                array.insertAt(index, count);
+                if (!length)
+                    continue;
+                for (const auto& [place, value] : expected)
+                    moved[place < index ? place : place + count] = value;
+                length += count;
+                break;
+            case 2: {
+                array.removeAt(index, count);
+                const unsigned end = std::min(index + count, length);
+                if (index >= length)
+                    continue;
+                for (const auto& [place, value] : expected) {
+                    if (place < index || place >= end)
+                        moved[place < index ? place : place - (end - index)] = value;
+                }
+                length -= end - index;
+                break;
+            }
+            }
+            expected = moved;
+        }
+        ASSERT_EQ(array.length(), length);
+        const Array copy = array;
+        for (unsigned i = 0; i < length; ++i) {
+            ASSERT_EQ(copy.isDefined(i), expected.count(i) > 0) << i;
+            ASSERT_EQ(copy[i].getInteger(), expected.count(i) ? expected[i] : 0) << i;
+        }
+    }
+}
+
+TEST(Arrays, MayBeInEachOtherToAnyDepth)
+{
+    Array deep, same;
+    for (int i = 0; i < 100000; ++i)
+        for (Array* array : {&deep, &same})
+            *array = list({*array});
+    EXPECT_TRUE(deep == same);
+    deep[1] = 1;
+    EXPECT_FALSE(deep == same);
+}
+
 TEST(Arrays, AreEqualElementByElement)
 {
     Array a = list({1, "x"}), b = list({1, "x"});
@@ -169,9 +233,12 @@ TEST(Arrays, HaveATextThatEnds)
     changing[1] = Variant(emptying, 0);
     changing[2] = 3;
     emptying->release();
+    const Array whole = changing;
     changing.toString(text);
     EXPECT_EQ(shown(text), "1,empty,3");
     EXPECT_EQ(changing.length(), 0u);
+    changing = whole;
+    EXPECT_EQ(shown(static_cast<const Array&>(changing)[1].toString()), "empty");
 
     // A live array can hold itself.
     auto* const live = new LiveArray("List", 0, false);

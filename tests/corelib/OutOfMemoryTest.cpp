@@ -28,4 +28,52 @@ TEST_F(OutOfMemory, TextsStay)
     check(text, [&](String& changed) { changed.print("%ls-%ls", text.units(), longer.units()); });
 }
 
+TEST_F(OutOfMemory, TablesKeepTheirEntries)
+{
+    const String key("key10");
+    for (int count = 0; count < 20; ++count) { // also when they grow
+        SparseArray numbers;
+        HashTable names;
+        String name;
+        for (int i = 0; i < count; ++i) {
+            numbers.set(i, i + 1);
+            names.set(name.print("name%d", i), i + 1, false);
+        }
+        const auto check = [&] {
+            EXPECT_EQ(numbers.count(), count);
+            EXPECT_EQ(names.count(), count);
+            for (int i = 0; i < count; ++i) {
+                EXPECT_EQ(numbers.find(i), i + 1);
+                EXPECT_EQ(names.find(name.print("name%d", i), false), i + 1);
+            }
+        };
+        failEverywhere([&] { numbers.set(100, 1); }, check);
+        numbers.remove(100);
+        failEverywhere([&] { names.set(key, 1, false); }, check);
+        EXPECT_EQ(names.find(key, false), 1);
+    }
+}
+
+TEST_F(OutOfMemory, ArraysKeepTheirElements)
+{
+    const Variant blocks[] = {1, "two", 3};
+    const Variant value("a text that takes some memory");
+    const auto check = [&](auto change) {
+        for (const bool isShared : {false, true}) {
+            Array array(blocks, 3), other;
+            if (isShared)
+                other = array;
+            failEverywhere([&] { change(array); },
+                           [&] {
+                               EXPECT_EQ(array.length(), 3u);
+                               EXPECT_TRUE(array[1] == Variant("two"));
+                               EXPECT_TRUE(array[2] == Variant(3));
+                           });
+        }
+    };
+    check([&](Array& array) { array.insertAt(1, 500); });
+    check([&](Array& array) { array.removeAt(0, 1); });
+    check([&](Array& array) { array.setLength(1); });
+}
+
 } // namespace

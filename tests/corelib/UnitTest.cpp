@@ -104,6 +104,9 @@ TEST(UnitValues, CompareWhatTheyMeasure)
     EXPECT_EQ(inch.cmp(UnitValue(UNIT_PIXEL, 10)), 1);
     EXPECT_EQ(inch.cmp(UnitValue(UNIT_NONE, 72)), 0);
     EXPECT_FALSE(UnitValue(UNIT_INCH, NAN) == UnitValue(UNIT_INCH, NAN));
+    EXPECT_EQ(inch.cmp(UnitValue("in")), NOT_COMPARABLE); // a unit without a number
+    EXPECT_EQ(inch.cmp(UnitValue("cm")), NOT_COMPARABLE);
+    EXPECT_EQ(UnitValue(UNIT_INCH, INFINITY).cmp(UnitValue(UNIT_INCH, INFINITY)), 0);
 }
 
 TEST(UnitValueObjects, CalculateWithUnits)
