@@ -1,5 +1,6 @@
-// Scripts can make an object's text or value out of the object itself, also through others. A
-// conversion announces the object here for as long as it lasts.
+// Scripts can make an object's text or value out of the object itself, also through others, and
+// objects can be stored in each other. What is done with an object is announced here for as long as
+// it lasts.
 #pragma once
 
 namespace QxCore
@@ -10,9 +11,10 @@ class LiveObject;
 class Nesting
 {
 public:
-    // innermost is texts or values.
+    // innermost is texts, values or stores.
     Nesting(const LiveObject& object, const Nesting*& innermost)
-        : object(&object), outer(innermost), innermost(innermost)
+        : object(&object), outer(innermost), innermost(innermost),
+          depth(outer ? outer->depth + 1 : 0)
     {
         innermost = this;
     }
@@ -20,19 +22,22 @@ public:
     Nesting& operator=(const Nesting&) = delete;
     ~Nesting() { innermost = outer; }
 
-    // The object is being converted already, or the stack would run out.
-    bool isEndless() const
+    // The same is being done with the object already, or the stack would run out.
+    bool isEndless() const { return isAround(*object) || isTooDeep(); }
+
+    bool isAround(const LiveObject& other) const
     {
-        int depth = 0;
-        for (const Nesting* step = outer; step; step = step->outer) {
-            if (step->object == object || ++depth > MAXDEPTH)
-                return true;
-        }
-        return false;
+        const Nesting* step = outer;
+        while (step && step->object != &other)
+            step = step->outer;
+        return step;
     }
+
+    bool isTooDeep() const { return depth > MAXDEPTH; }
 
     static inline thread_local const Nesting* texts = nullptr;
     static inline thread_local const Nesting* values = nullptr;
+    static inline thread_local const Nesting* stores = nullptr;
 
 private:
     static constexpr int MAXDEPTH = 200;
@@ -40,6 +45,7 @@ private:
     const LiveObject* object;
     const Nesting* outer;
     const Nesting*& innermost;
+    const int depth;
 };
 
 } // namespace QxCore

@@ -69,7 +69,8 @@ int LiveArray::putByIndex(unsigned index, const Variant& value, Error* error)
     const int code = guarded([&] {
         if (!isUsable())
             return static_cast<int>(ERR_INVALIDOBJECT);
-        elements[index] = value;
+        const Variant held(value); // which may be an element, and move with the others
+        elements[index] = held;
         return 0;
     });
     return setError(code, index, error, true);

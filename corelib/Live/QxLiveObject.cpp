@@ -2,6 +2,7 @@
 // QxLiveObjectAccess.cpp, making and copying objects in QxLiveObjectFactory.cpp.
 #include "Live/QxLiveObject.h"
 
+#include <memory>
 #include <utility>
 
 #include "Base/QxGuarded.h"
@@ -34,18 +35,13 @@ LiveObject::~LiveObject()
         return;
     if (data->autostoreTarget)
         setAutostore(nullptr, 0);
-    if (data->classInfo)
-        data->classInfo->release();
-    delete data->attached;
-    delete data->value;
-    for (int i = 0; i < data->components.size(); ++i)
-        data->components[i]->release();
-    while (LiveProperty* const property = data->properties) {
-        data->properties = property->next;
-        delete property;
-    }
-    delete data;
-    data = nullptr;
+    const std::unique_ptr<LiveObjectData> ending(std::exchange(data, nullptr));
+    if (ending->classInfo)
+        ending->classInfo->release();
+    delete ending->attached;
+    delete ending->value;
+    for (LiveComponent* component : ending->components.Forwards())
+        component->release();
 }
 
 void* LiveObject::getAs(int id)
@@ -96,7 +92,7 @@ bool LiveObject::operator==(const LiveObject& other) const
            data->objectID == other.data->objectID &&
            data->autostoreTarget == other.data->autostoreTarget &&
            data->autostoreID == other.data->autostoreID &&
-           data->components == other.data->components;
+           data->components.Members() == other.data->components.Members();
 }
 
 void LiveObject::setData(Root* newData)
@@ -133,8 +129,7 @@ int LiveObject::addComponent(LiveComponent& component)
     if (!data)
         return ERR_INVALIDOBJECT;
     return guarded([&] {
-        if (data->components.indexOf(&component) < 0) {
-            data->components.append(&component);
+        if (data->components.Add(&component)) {
             Locked hold(component.lock);
             component.addRef();
             if (component.hasOperators())
@@ -148,10 +143,8 @@ int LiveObject::removeComponent(LiveComponent& component)
 {
     if (!data)
         return ERR_INVALIDOBJECT;
-    if (data->components.indexOf(&component) >= 0) {
-        data->components.remove(&component);
+    if (data->components.Remove(&component))
         component.release();
-    }
     return 0;
 }
 
@@ -184,7 +177,8 @@ int LiveObject::getIDForName(const String& name, int& id, InfoType& type, int ma
     if (!isUsable())
         return ERR_INVALIDOBJECT;
     return guarded([&]() -> int {
-        if (const LiveProperty* const property = data->find(name, mask & SELECT_IGNORECASE)) {
+        if (const LiveProperty* const property =
+                data->properties.find(name, mask & SELECT_IGNORECASE)) {
             id = property->id;
             type = property->getKind();
             return 0;
@@ -194,8 +188,9 @@ int LiveObject::getIDForName(const String& name, int& id, InfoType& type, int ma
             if (!propertyManager->getIDForName(name, id, type, mask))
                 return 0;
         }
-        for (int i = data->components.size(); i-- > 0;) {
-            const int code = data->components[i]->getIDForName(*this, name, id, type, mask);
+        for (LiveComponent* component : data->components.Backwards()) {
+            const InterfacePtr<LiveComponent> held(component);
+            const int code = component->getIDForName(*this, name, id, type, mask);
             if (code != ERR_UNDEFINED)
                 return type == INFO_HIDDEN ? ERR_UNDEFINED : code;
         }
@@ -216,21 +211,21 @@ int LiveObject::askListenersForName(const String& name, int& id, InfoType& type,
     if (message.result)
         return message.result;
     const int kind = message.data.getInteger() & MEMBER_KIND;
-    auto* const property = new LiveProperty(const_cast<LiveObject&>(*this), name,
-                                            message.propertyID, kind | MEMBER_DONTENUM);
+    auto property = std::make_unique<LiveProperty>(const_cast<LiveObject&>(*this), name,
+                                                   message.propertyID, kind | MEMBER_DONTENUM);
     property->flags |= MEMBER_LISTENERS;
-    addProperty(property);
     id = property->id;
+    addProperty(std::move(property));
     type = static_cast<InfoType>(kind);
     return 0;
 }
 
-void LiveObject::addProperty(LiveProperty* property) const
+void LiveObject::addProperty(std::unique_ptr<LiveProperty> property) const
 {
+    const bool isOperator = isOperatorID(property->id);
     property->creationNumber = data->created++;
-    property->next = data->properties;
-    data->properties = property;
-    if (isOperatorID(property->id))
+    data->properties.add(std::move(property));
+    if (isOperator)
         flags |= OPERATORS;
 }
 
@@ -245,9 +240,12 @@ int LiveObject::defineIDForName(const String& name, int id, int newFlags)
         return ERR_INVALIDOBJECT;
     if (!(flags & DYNAMIC))
         return ERR_NOMEMBER;
-    if (data->find(name, newFlags & SELECT_IGNORECASE))
+    if (data->properties.find(name, newFlags & SELECT_IGNORECASE))
         return ERR_REDECLARED;
-    return guarded([&] { return addProperty(createProperty(name, id, newFlags)), 0; });
+    return guarded([&] {
+        addProperty(std::unique_ptr<LiveProperty>(createProperty(name, id, newFlags)));
+        return 0;
+    });
 }
 
 int LiveObject::createIDForName(const String& name, int& id, int newFlags)
@@ -262,7 +260,7 @@ int LiveObject::getNameForID(int id, String& name, int mask) const
     if (!isUsable())
         return ERR_INVALIDOBJECT;
     const int code = guarded([&]() -> int {
-        if (const LiveProperty* const property = data->find(id)) {
+        if (const LiveProperty* const property = data->properties.find(id)) {
             name = property->name;
             return 0;
         }
@@ -285,7 +283,7 @@ InfoType LiveObject::getType(int id) const
 {
     if (!isUsable())
         return INFO_UNKNOWN;
-    if (const LiveProperty* const property = data->find(id))
+    if (const LiveProperty* const property = data->properties.find(id))
         return property->getKind();
     InfoType type = INFO_UNKNOWN;
     if (propertyManager) {
@@ -301,7 +299,10 @@ InfoType LiveObject::getType(int id) const
     return type == INFO_HIDDEN ? INFO_UNKNOWN : type;
 }
 
-LiveProperty* LiveObject::findProperty(int id) const { return data ? data->find(id) : nullptr; }
+LiveProperty* LiveObject::findProperty(int id) const
+{
+    return data ? data->properties.find(id) : nullptr;
+}
 
 bool LiveObject::hasOperators() const
 {
@@ -314,11 +315,10 @@ int LiveObject::deleteID(int id)
 {
     if (!isUsable())
         return ERR_INVALIDOBJECT;
-    LiveProperty* const property = data->find(id);
+    LiveProperty* const property = data->properties.find(id);
     if (!property || property->flags & MEMBER_PERMANENT)
         return ERR_UNDEFINED;
-    data->properties = property->next;
-    delete property;
+    data->properties.remove(*property);
     return 0;
 }
 
@@ -326,26 +326,16 @@ void LiveObject::deleteDynamicProperties(bool all)
 {
     if (!isUsable())
         return;
-    LiveProperty* doomed = nullptr;
-    for (LiveProperty** link = &data->properties; LiveProperty* const property = *link;) {
-        if (all || !(property->flags & MEMBER_PERMANENT)) {
-            *link = property->next;
-            property->next = doomed;
-            doomed = property;
-        } else {
-            link = &property->next;
-        }
-    }
-    while (LiveProperty* const property = doomed) {
-        doomed = property->next;
-        delete property;
-    }
+    for (LiveProperty* property : data->properties.all())
+        if (all || !(property->flags & MEMBER_PERMANENT))
+            data->properties.remove(*property);
 }
 
 void LiveObject::reset()
 {
     if (!isUsable())
         return;
+    const InterfacePtr<LiveObject> hold(this); // a component may drop the last reference
     flags &= LASTING;
     data->firstComponent([this](LiveComponent& component) {
         component.reset();

@@ -8,6 +8,8 @@
 // a code of the error table and record it when they are given an Error.
 #pragma once
 
+#include <memory>
+
 #include "Live/QxLiveBase.h"
 #include "Live/QxMessage.h"
 #include "Text/QxString.h"
@@ -143,7 +145,7 @@ protected:
 private:
     friend class LiveTextReader;
 
-    void addProperty(LiveProperty* property) const;
+    void addProperty(std::unique_ptr<LiveProperty> property) const;
     int askListenersForName(const String& name, int& id, InfoType& type, int mask) const;
     int doGet(int id, Variant& result, Error* error) const;
     int doPut(int id, const Variant& value, Error* error);

@@ -1,7 +1,5 @@
 // Reading, writing, calling and listing the members of live objects.
-#include <algorithm>
 #include <unordered_set>
-#include <vector>
 
 #include "Base/QxError.h"
 #include "Base/QxGuarded.h"
@@ -39,7 +37,7 @@ int LiveObject::doGet(int id, Variant& result, Error* error) const
 {
     if (!isUsable())
         return ERR_INVALIDOBJECT;
-    if (const LiveProperty* const property = data->find(id)) {
+    if (const LiveProperty* const property = data->properties.find(id)) {
         if (!(property->flags & MEMBER_LISTENERS))
             return property->get(result);
         LiveMessage message(*this, MSG_GET, id, error);
@@ -48,7 +46,7 @@ int LiveObject::doGet(int id, Variant& result, Error* error) const
         if (!message.result) {
             result = message.data;
             // The listener may have deleted the property.
-            if (LiveProperty* const still = data->find(id))
+            if (LiveProperty* const still = data->properties.find(id))
                 still->value = message.data;
         }
         return message.result;
@@ -77,7 +75,7 @@ int LiveObject::doPut(int id, const Variant& value, Error* error)
 {
     if (!isUsable())
         return ERR_INVALIDOBJECT;
-    if (LiveProperty* const property = data->find(id)) {
+    if (LiveProperty* const property = data->properties.find(id)) {
         if (!(property->flags & MEMBER_LISTENERS))
             return property->put(value);
         LiveMessage message(*this, MSG_PUT, id, value, error);
@@ -126,7 +124,7 @@ int LiveObject::doApply(LiveObject& self, int id, const Array& args, Variant& re
     if (!isUsable())
         return ERR_INVALIDOBJECT;
     const bool sameClass = self.getClassName() == getClassName();
-    if (LiveProperty* const property = data->find(id)) {
+    if (LiveProperty* const property = data->properties.find(id)) {
         if (property->getKind() != INFO_METHOD)
             return ERR_NOTFUNCTION;
         if (!(property->flags & MEMBER_LISTENERS))
@@ -287,18 +285,12 @@ int LiveObject::doEnumerate(SimpleArray& ids, int mask) const
             add(static_cast<int>(more[i]));
     };
 
-    std::vector<const LiveProperty*> selected;
-    for (const LiveProperty* property = data->properties; property; property = property->next) {
+    for (const LiveProperty* property : data->properties.all()) {
         const bool asReadOnly = property->flags & MEMBER_LISTASREADONLY;
         if (mask & (asReadOnly ? SELECT_READONLY : SELECT_READWRITE) &&
             (mask & SELECT_DONTENUM || !(property->flags & MEMBER_DONTENUM)))
-            selected.push_back(property);
+            add(property->id);
     }
-    std::sort(selected.begin(), selected.end(), [](const LiveProperty* a, const LiveProperty* b) {
-        return a->creationNumber < b->creationNumber;
-    });
-    for (const LiveProperty* property : selected)
-        add(property->id);
 
     if (propertyManager) {
         Locked hold(propertyManager->lock);
@@ -313,13 +305,15 @@ int LiveObject::doEnumerate(SimpleArray& ids, int mask) const
         return false;
     });
 
-    for (int i = ids.size(); i-- > 0;) {
+    SimpleArray visible;
+    for (int i = 0; i < ids.size(); ++i) {
         const int id = static_cast<int>(ids[i]);
-        if (data->firstComponent([&](LiveComponent& component) {
+        if (!data->firstComponent([&](LiveComponent& component) {
                 return component.getType(*this, id) == INFO_HIDDEN;
             }))
-            ids.removeAt(i);
+            visible.append(id);
     }
+    ids = visible;
 
     if (!isListening(MSG_ENUMERATE))
         return 0;
@@ -354,8 +348,16 @@ int LiveObject::invokeAutostore(Error* error)
     if (!data || !data->autostoreTarget)
         return 0;
     LiveObject& target = *data->autostoreTarget;
-    Locked hold(target.lock);
-    return target.put(data->autostoreID, Variant(*this, 0), error);
+    const InterfacePtr<LiveObject> held(&target);
+    const Nesting nesting(*this, Nesting::stores);
+    int code = 0;
+    if (nesting.isTooDeep()) {
+        code = ERR_STACKOVERRUN;
+    } else if (!nesting.isAround(target)) { // else its own change began this
+        Locked hold(target.lock);
+        code = target.put(data->autostoreID, Variant(*this, 0), error);
+    }
+    return code;
 }
 
 bool LiveObject::notify(Message& message)

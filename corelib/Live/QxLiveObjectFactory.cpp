@@ -141,19 +141,17 @@ int LiveObject::cloneContent(LiveObject& target, bool deep) const
         target.flags = flags;
         if (data->value)
             *static_cast<Variant*>(target.getAs(AS_VALUE)) = *data->value;
-        while (target.data->components.size())
-            target.removeComponent(*target.data->components[0]);
-        for (int i = 0; i < data->components.size(); ++i)
-            target.addComponent(*data->components[i]);
+        for (LiveComponent* component : target.data->components.Forwards())
+            target.removeComponent(*component);
+        for (LiveComponent* component : data->components.Forwards())
+            target.addComponent(*component);
         if (deep) {
             target.deleteDynamicProperties(true);
             target.data->created = data->created;
-            for (const LiveProperty* property = data->properties; property;
-                 property = property->next) {
-                auto* const copy = new LiveProperty(*property);
+            for (const LiveProperty* property : data->properties.all()) {
+                auto copy = std::make_unique<LiveProperty>(*property);
                 copy->owner = &target;
-                copy->next = target.data->properties;
-                target.data->properties = copy;
+                target.data->properties.add(std::move(copy));
             }
         }
         return 0;

@@ -16,7 +16,7 @@ class LiveProperty : public Root
 {
 public:
     LiveProperty(LiveObject& owner, const String& name, int id, int flags);
-    LiveProperty(const LiveProperty& other); // not linked into the owner's list
+    LiveProperty(const LiveProperty& other);
     LiveProperty& operator=(const LiveProperty&) = delete;
 
     virtual bool operator==(const LiveProperty& other) const; // the values
@@ -30,7 +30,6 @@ public:
     InfoType getKind() const { return static_cast<InfoType>(flags & MEMBER_KIND); }
 
     LiveObject* owner;
-    LiveProperty* next = nullptr;
     String name;
     int creationNumber = 0; // enumeration lists in this order
     Variant value;

@@ -1,5 +1,6 @@
 #include "Live/QxLivePropertyManager.h"
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -240,6 +241,8 @@ struct propIDInfo : Root {
 
     int flags;
     std::string type;
+    String name; // the one that it got last
+    int names = 0;
 };
 
 // Names and ids registered at run time. An id keeps its first kind and type text.
@@ -254,20 +257,25 @@ public:
 
     void registerProperty(const char* name, int id, int flags, const char* type)
     {
-        if (name && *name) {
-            auto info = std::make_unique<dynPropNameInfo>(id, flags);
-            const String key(name);
-            delete names.remove(key, false);
-            names.set(key, info.get(), false);
-            info.release();
-        }
-        if (propIDInfo* const known = ids.find(id)) {
+        propIDInfo* known = ids.find(id);
+        if (known) {
             known->flags |= flags & MEMBER_LANGUAGES;
         } else {
             auto info = std::make_unique<propIDInfo>(flags, type);
             ids.set(id, info.get());
-            info.release();
+            known = info.release();
         }
+        if (!name || !*name)
+            return;
+        const String key(name);
+        auto info = std::make_unique<dynPropNameInfo>(id, flags);
+        const std::unique_ptr<dynPropNameInfo> previous(names.remove(key, false));
+        if (previous)
+            ids.find(previous->id)->names = MANYNAMES;
+        names.set(key, info.get(), false);
+        info.release();
+        known->name = key;
+        known->names = std::min(known->names + 1, MANYNAMES);
     }
 
     void registerProperties(const LivePropertyInfo* rows)
@@ -292,7 +300,14 @@ public:
 
     int getNameForID(int id, String& name, int mask) const override
     {
-        if (ids.hasKey(id)) {
+        const propIDInfo* const known = ids.find(id);
+        if (known && known->names == 1) {
+            const dynPropNameInfo* const info = names.find(known->name, false);
+            if (speaks(info->flags, mask)) {
+                name = known->name;
+                return 0;
+            }
+        } else if (known && known->names) {
             TSimpleArray<const String> keys;
             names.getKeys(keys);
             for (int i = 0; i < keys.size(); ++i) {
@@ -334,6 +349,8 @@ public:
     }
 
 private:
+    static constexpr int MANYNAMES = 2; // or one that has gone to another id
+
     THashTable<dynPropNameInfo> names;
     TSparseArray<propIDInfo> ids;
 };

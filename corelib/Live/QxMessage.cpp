@@ -1,10 +1,11 @@
 #include "Live/QxMessage.h"
 
-#include <memory>
+#include <unordered_map>
+#include <utility>
 
+#include "common/ChangingList.h"
 #include "Live/QxLiveMessage.h"
 #include "Live/QxLiveObject.h"
-#include "Values/QxSparseArray.h"
 
 namespace QxCore
 {
@@ -45,45 +46,42 @@ LiveMessage::LiveMessage(const LiveObject& object, int id, SimpleArray& ids)
 {
 }
 
-struct BroadcasterData : Root, Lockable {
-    struct ListenerList : Root {
-        TSimpleArray<Listener> listeners;
-    };
-
-    ~BroadcasterData() override { byID.forEach(byID.destroy, 0); }
+// Counted, because a broadcaster may end while it is broadcasting.
+class BroadcasterData : public Refcountable, public Lockable
+{
+public:
+    using Listeners = ChangingList<Listener*>;
 
     // Listeners of all messages hear only those whose id has no list, not even an empty one.
-    const TSimpleArray<Listener>& choose(int id) const
+    Listeners* find(int id)
     {
-        const ListenerList* const list = byID.find(id);
-        return list ? list->listeners : all;
+        auto found = lists.find(id);
+        if (found == lists.end())
+            found = lists.find(MSG_ALL);
+        return found == lists.end() ? nullptr : &found->second;
     }
 
     void removeFromAll(Listener& listener)
     {
-        SimpleArray ids;
-        byID.getKeys(ids);
-        for (int i = 0; i < ids.size(); ++i) {
-            const int id = static_cast<int>(ids[i]);
-            TSimpleArray<Listener>& listeners = byID.find(id)->listeners;
-            listeners.remove(&listener);
-            if (!listeners.size())
-                delete byID.remove(id);
+        for (auto entry = lists.begin(); entry != lists.end();) {
+            entry->second.Remove(&listener);
+            entry = entry->second.IsEmpty() ? lists.erase(entry) : std::next(entry);
         }
-        all.remove(&listener);
     }
 
-    TSimpleArray<Listener> all;
-    TSparseArray<ListenerList> byID;
+    std::unordered_map<int, Listeners> lists; // by message id
 };
 
 Broadcaster::~Broadcaster()
 {
+    if (!data)
+        return;
     if (isListening(MSG_DELETING) || isListening(MSG_DELETED)) {
         broadcast(MSG_DELETING);
         broadcast(MSG_DELETED);
     }
-    delete data;
+    data->lists.clear(); // which ends all broadcasts under way
+    data->release();
 }
 
 void Broadcaster::addListener(Listener& listener, int id)
@@ -91,26 +89,17 @@ void Broadcaster::addListener(Listener& listener, int id)
     if (!data) {
         Locked hold(LOCK_LISTENERS);
         if (!data) {
-            auto fresh = std::make_unique<BroadcasterData>();
+            auto fresh = InterfacePtr<BroadcasterData>::own(new BroadcasterData);
             if (gQxLocks)
                 fresh->lock = new Lock;
-            data = fresh.release();
+            fresh->addRef();
+            data = fresh.get();
         }
     }
     Locked hold(data->lock);
-    if (id == MSG_ALL) {
+    if (id == MSG_ALL)
         data->removeFromAll(listener);
-        data->all.append(&listener);
-        return;
-    }
-    BroadcasterData::ListenerList* list = data->byID.find(id);
-    if (!list) {
-        auto fresh = std::make_unique<BroadcasterData::ListenerList>();
-        data->byID.set(id, fresh.get());
-        list = fresh.release();
-    }
-    if (list->listeners.indexOf(&listener) < 0)
-        list->listeners.append(&listener);
+    data->lists[id].Add(&listener);
 }
 
 void Broadcaster::removeListener(Listener& listener, int id)
@@ -120,8 +109,8 @@ void Broadcaster::removeListener(Listener& listener, int id)
     Locked hold(data->lock);
     if (id == MSG_ALL)
         data->removeFromAll(listener);
-    else if (auto* const list = data->byID.find(id))
-        list->listeners.remove(&listener);
+    else if (const auto found = data->lists.find(id); found != data->lists.end())
+        found->second.Remove(&listener);
 }
 
 bool Broadcaster::isListening(int id) const
@@ -129,7 +118,11 @@ bool Broadcaster::isListening(int id) const
     if (!data)
         return false;
     Locked hold(data->lock);
-    return data->all.size() || data->choose(id).size();
+    const auto hears = [this](int listed) {
+        const BroadcasterData::Listeners* const listeners = data->find(listed);
+        return listeners && !listeners->IsEmpty();
+    };
+    return hears(id) || hears(MSG_ALL);
 }
 
 bool Broadcaster::broadcast(int id) const
@@ -138,41 +131,23 @@ bool Broadcaster::broadcast(int id) const
     return broadcast(message);
 }
 
-// Listeners come and go while others are being notified. Whoever is listed when their turn comes is
-// notified, once; when the list disappears, that is the end. A list that only appears now is for
-// the next message.
 bool Broadcaster::broadcast(Message& message) const
 {
     if (!data)
         return false;
-    Locked hold(data->lock);
-    const Broadcaster* const previousSender = message.sender;
-    message.sender = this;
-    const int id = message.id;
-    const bool hasList = data->byID.hasKey(id);
+    const InterfacePtr<BroadcasterData> held(data);
+    Locked hold(held->lock);
+    BroadcasterData::Listeners* const listeners = held->find(message.id);
+    if (!listeners)
+        return false;
+    const Broadcaster* const previousSender = std::exchange(message.sender, this);
     bool handled = false;
     try {
-        TSimpleArray<Listener> listeners;
-        TSimpleArray<Listener> notified;
-        for (int index = 0; !handled; ++index) {
-            const auto* const list = hasList ? data->byID.find(id) : nullptr;
-            if (hasList && !list)
+        for (Listener* listener : listeners->Forwards())
+            if ((handled = listener->notify(message)))
                 break;
-            const TSimpleArray<Listener>& current = list ? list->listeners : data->all;
-            if (!(current == listeners)) {
-                listeners = current;
-                index = 0;
-            }
-            if (index >= listeners.size())
-                break;
-            Listener* const listener = listeners[index];
-            if (notified.indexOf(listener) < 0) {
-                notified.append(listener);
-                handled = listener->notify(message);
-            }
-        }
     } catch (...) {
-        handled = false;
+        // It counts as not handled.
     }
     message.sender = previousSender;
     return handled;

@@ -1,6 +1,10 @@
 // Messages, listeners and broadcasters. A broadcaster hands a message to the listeners of its id
 // one after the other until one of them answers true. Neither side owns the other: a listener
 // removes itself before it dies, and a dying broadcaster sends MSG_DELETING and MSG_DELETED.
+//
+// A listener that is being notified may add and remove listeners, broadcast, and end the
+// broadcaster. Who has been removed isn't notified any more; who was added waits for the next
+// message.
 #pragma once
 
 #include "Base/QxRoot.h"
@@ -12,7 +16,7 @@ namespace QxCore
 
 class Broadcaster;
 class LiveObject;
-struct BroadcasterData;
+class BroadcasterData;
 
 enum MessageID : int {
     MSG_ALL = fourChars("ALL!"), // to register only: all messages whose id has no list of its own

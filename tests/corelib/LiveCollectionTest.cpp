@@ -185,6 +185,16 @@ struct Emptier : Listener {
     LiveArray& list;
 };
 
+TEST(LiveArrays, TakeTheirOwnElementsAgain)
+{
+    auto* const block = new Variant[2]{"first", "second"};
+    const auto array =
+        InterfacePtr<LiveArray>::own(new LiveArray(Array(block, 2, true), "Array", 0, false));
+    const Array& elements = *static_cast<const Array*>(std::as_const(*array).getAs(AS_ARRAY));
+    EXPECT_EQ(array->putByIndex(4, elements[0], nullptr), 0);
+    EXPECT_TRUE(elements[4] == Variant("first"));
+}
+
 TEST(LiveArrays, MayBeEmptiedByTheElementsThatTheyLetGo)
 {
     const std::function<void(LiveArray&)> changes[] = {

@@ -600,6 +600,95 @@ TEST_F(LiveObjects, StoreThemselvesBackAfterAChange)
     EXPECT_EQ(thing->put(a, Variant(1), nullptr), 0);
 }
 
+TEST_F(LiveObjects, MayBeStoredInEachOther)
+{
+    const auto other = own(new Thing);
+    thing->setAutostore(other.get(), SIZE);
+    other->setAutostore(thing.get(), SIZE);
+    const int a = define("a");
+    EXPECT_EQ(thing->put(a, Variant(1), nullptr), 0);
+    EXPECT_EQ(other->size.getLiveObject(), thing.get());
+    EXPECT_EQ(thing->size.getInteger(), 3);
+    thing->setAutostore(nullptr, 0);
+    other->size.doErase();
+}
+
+// A script uses an object as a table.
+TEST_F(LiveObjects, FindAnyOfManyProperties)
+{
+    constexpr int COUNT = 100;
+    std::vector<int> ids, left;
+    String name;
+    for (int i = 0; i < COUNT; ++i)
+        ids.push_back(define(narrow(name.print("Name%d", i)).c_str()));
+    for (int i = 0; i < COUNT; ++i)
+        thing->put(ids[i], Variant(i), nullptr);
+    for (int i = 0; i < COUNT; ++i) {
+        if (i % 3)
+            EXPECT_EQ(thing->deleteID(ids[i]), 0);
+        else
+            left.push_back(ids[i]);
+    }
+    left.push_back(SIZE);
+    EXPECT_EQ(list(SELECT_READWRITE | LANGUAGE_SCRIPT), left);
+    EXPECT_EQ(find(*thing, "Name1"), "code 2");
+    EXPECT_EQ(find(*thing, "name99", SELECT_IGNORECASE), std::to_string(ids[99]) + " 2");
+    EXPECT_EQ(thing->get(ids[99], value, nullptr), 0);
+    EXPECT_EQ(value.getInteger(), 99);
+    EXPECT_EQ(thing->getNameForID(ids[96], name, LANGUAGE_SCRIPT), 0);
+    EXPECT_EQ(narrow(name), "Name96");
+
+    // Two names of one id: the one that was found last answers for it.
+    EXPECT_EQ(thing->defineIDForName("alias", ids[0], 0), 0);
+    thing->put(ids[0], Variant("alias"), nullptr);
+    find(*thing, "Name0");
+    thing->get(ids[0], value, nullptr);
+    EXPECT_EQ(value.getInteger(), 0);
+    find(*thing, "alias");
+    thing->deleteID(ids[0]);
+    thing->get(ids[0], value, nullptr);
+    EXPECT_EQ(value.tag(), TYPE_NUMBER);
+}
+
+TEST_F(LiveObjects, LetTheirComponentsLeaveAtAnyTime)
+{
+    struct Leaver : LiveComponent {
+        void reset() override
+        {
+            ++resets;
+            for (Leaver* other : others)
+                object->removeComponent(*other);
+        }
+        LiveObject* object = nullptr;
+        std::vector<Leaver*> others;
+        int resets = 0;
+    };
+    const InterfacePtr<Leaver> all[] = {own(new Leaver), own(new Leaver), own(new Leaver)};
+    for (const auto& leaver : all)
+        thing->addComponent(*leaver);
+    all[1]->object = thing.get();
+    all[1]->others = {all[0].get(), all[1].get()};
+    thing->reset();
+    EXPECT_EQ(all[0]->resets, 0);
+    EXPECT_EQ(all[2]->resets, 1);
+    EXPECT_EQ(all[1]->refCount, 1);
+}
+
+// A list that a script made of objects.
+TEST_F(LiveObjects, EndHoweverManyHoldEachOther)
+{
+    const int before = Thing::alive;
+    int next = 0;
+    for (int i = 0; i < 50000; ++i) {
+        const auto head = own(new Thing);
+        next ? head->defineIDForName("next", next, 0) : head->createIDForName("next", next, 0);
+        head->put(next, Variant(thing.get(), 0), nullptr);
+        thing = head;
+    }
+    thing = nullptr;
+    EXPECT_EQ(Thing::alive, before - 1);
+}
+
 TEST_F(LiveObjects, BecomeTextsAndValues)
 {
     String text;

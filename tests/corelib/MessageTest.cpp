@@ -141,6 +141,29 @@ TEST_F(Messages, ReachEveryListenerOnceWhileListenersComeAndGo)
     }
 }
 
+TEST_F(Messages, WaitForTheNextOneWhenSomebodyComesMeanwhile)
+{
+    listen({&a, &b});
+    a.react = [this](Message&) { return listen({&c}), false; };
+    source->broadcast(MSG_INVALIDATED);
+    EXPECT_EQ(log, "aloIv bloIv ");
+    source->broadcast(MSG_INVALIDATED);
+    EXPECT_EQ(log, "aloIv bloIv aloIv bloIv cloIv ");
+}
+
+TEST_F(Messages, MayEndTheirBroadcaster)
+{
+    listen({&a, &b});
+    listen({&c}, MSG_DELETING);
+    a.react = [this](Message& message) {
+        return message.id == MSG_INVALIDATED && (source.reset(), false);
+    };
+    Message message(MSG_INVALIDATED);
+    EXPECT_FALSE(source->broadcast(message));
+    EXPECT_EQ(log, "aloIv cDELE ");
+    EXPECT_EQ(message.sender, nullptr);
+}
+
 TEST_F(Messages, TellOfTheEndOfTheirBroadcaster)
 {
     listen({&a}, MSG_DELETING);
