@@ -2,7 +2,7 @@
 // table of locks, and what is done under a slot of that table takes the lock.
 #pragma once
 
-#include <pthread.h>
+#include <mutex>
 
 #include "Base/QxAtomic.h"
 #include "Base/QxRoot.h"
@@ -14,16 +14,11 @@ namespace QxCore
 class Lock : public Root
 {
 public:
-    Lock();
-    Lock(const Lock&) = delete;
-    Lock& operator=(const Lock&) = delete;
-    ~Lock() override;
-
-    void acquire();
-    void release();
+    void acquire() { mutex.lock(); }
+    void release() { mutex.unlock(); }
 
 private:
-    pthread_mutex_t mutex;
+    std::recursive_mutex mutex;
 };
 
 enum LockSlot {

@@ -1,7 +1,9 @@
 // Threads and events.
 #pragma once
 
-#include <pthread.h>
+#include <condition_variable>
+#include <mutex>
+#include <semaphore>
 
 #include "Base/QxHeap.h"
 
@@ -17,7 +19,7 @@ public:
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
 
-    void start();
+    void start() { begin.release(); }
 
     static unsigned long getCurrentID(); // 0 for the thread that started the library
     static void sleep(unsigned milliseconds);
@@ -30,28 +32,22 @@ protected:
     virtual void run() = 0;
 
 private:
-    static void* enter(void* thread);
+    void enter();
 
-    pthread_mutex_t* startMutex = nullptr; // held until start
-    pthread_t id = 0;
+    std::binary_semaphore begin{0};
 };
 
 // wait returns after the next signal; one that comes while nobody waits is lost.
 class Event
 {
 public:
-    Event();
-    Event(const Event&) = delete;
-    Event& operator=(const Event&) = delete;
-    ~Event();
-
     void wait();
     void signal();
 
 private:
-    pthread_mutex_t mutex;
-    pthread_cond_t condition;
-    bool good;
+    std::mutex mutex;
+    std::condition_variable condition;
+    unsigned signals = 0;
 };
 
 } // namespace QxCore
