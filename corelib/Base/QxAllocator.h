@@ -1,4 +1,6 @@
-// The exchangeable back end of Heap. Every block returns to the allocator that made it.
+// The exchangeable back end of Heap. Every block returns to the allocator that made it. One that
+// was replaced may go once all its blocks are back: threads other than the one that replaced it
+// must also have flushed their caches.
 #pragma once
 
 #include "Base/QxRoot.h"

@@ -4,6 +4,7 @@
 #include <memory>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "Base/QxAtomic.h"
 #include "Base/QxErrorCode.h"
@@ -170,19 +171,22 @@ void Error::unique()
     release(std::exchange(stack, new Stack(*stack))); // another thread may have let go meanwhile
 }
 
-// Puts one more entry on top. Whatever goes wrong with that becomes the record itself.
+// Puts one more entry on top. Whatever goes wrong with that becomes the record itself. The entry is
+// made first, because an object that is asked for its text may change this record.
 template<typename Make> void Error::record(const Cloneable* data, Make make)
 {
     std::unique_ptr<const Cloneable> owned(data);
     if (isClosed())
         return;
     try {
+        std::unique_ptr<ErrorInfo> entry(make());
+        if (isClosed())
+            return;
         unique();
-        ErrorInfo* const entry = make();
         if (owned)
             entry->data = owned.release();
         entry->next = stack->first;
-        stack->first = entry;
+        stack->first = entry.release();
     } catch (const std::bad_alloc&) {
         share(noMemory);
     } catch (...) {
@@ -219,12 +223,11 @@ void Error::push(const ErrorInfo& entry)
 void Error::push(const Error& other)
 {
     const Error pushed = other; // other may be this one
-    for (int newer = pushed.count() - 1; newer >= 0; --newer) {
-        const ErrorInfo* entry = pushed.first();
-        for (int i = 0; i < newer; ++i)
-            entry = entry->next;
-        push(*entry);
-    }
+    std::vector<const ErrorInfo*> entries;
+    for (const ErrorInfo* entry = pushed.first(); entry; entry = entry->next)
+        entries.push_back(entry);
+    for (; !entries.empty(); entries.pop_back())
+        push(*entries.back());
 }
 
 void Error::setMoreInfo(const String& source, int line, int offset, int column,

@@ -29,6 +29,7 @@ struct Header {
 
 Allocator* gQxAllocators[ALLOCATORS];
 int gQxAllocatorIndex = 0;
+int blocksOut[ALLOCATORS]; // of each allocator, cached ones too
 
 // Blocks in use, and their bytes. Not exact while several threads allocate.
 int gQxTotalCount = 0;
@@ -58,7 +59,12 @@ Header* headerOf(void* block) { return static_cast<Header*>(block) - 1; }
 
 uint32_t sizeOf(const Header* header) { return header->size & ~(UNIT - 1); }
 
-Allocator* allocatorOf(const Header* header) { return gQxAllocators[header->size & (UNIT - 1)]; }
+void giveBack(Header* header)
+{
+    const uint32_t index = header->size & (UNIT - 1);
+    gQxAllocators[index]->freeMem(header);
+    dropShare(blocksOut[index]);
+}
 
 // The cache entry of a size, or null.
 LocalContext::CacheEntry* cacheFor(uint32_t size)
@@ -104,6 +110,7 @@ void* allocate(size_t bytes, const char* file, int line)
             return file ? allocator->allocMem(size, file, line) : allocator->allocMem(size);
         });
         header->size = size | index;
+        addShare(blocksOut[index]);
     }
     ++gQxTotalCount;
     totalSize += size;
@@ -133,7 +140,7 @@ void Heap::operator delete(void* block)
         entry->first = block;
         ++entry->count;
     } else {
-        allocatorOf(header)->freeMem(header);
+        giveBack(header);
     }
 }
 
@@ -180,8 +187,7 @@ void LocalContext::flushCache()
         entry.count = 0;
         while (block) {
             void* const next = *static_cast<void**>(block);
-            Header* const header = headerOf(block);
-            allocatorOf(header)->freeMem(header);
+            giveBack(headerOf(block));
             block = next;
         }
     }
@@ -207,6 +213,8 @@ Allocator* Allocator::get()
 
 bool Allocator::set(Allocator* allocator)
 {
+    if (LocalContext::getMemCache())
+        Heap::flushCache();
     const Locked locked(LOCK_ALLOCATORS);
     if (!allocator) {
         gQxAllocatorIndex = 0;
@@ -233,8 +241,9 @@ void QxAllocatorSetup(bool start)
         gQxAllocatorIndex = 0;
         return;
     }
-    for (int i = 0; i < ALLOCATORS && gQxAllocators[i]; ++i)
-        gQxAllocators[i]->flush();
+    for (int i = 0; i < ALLOCATORS; ++i)
+        if (i == gQxAllocatorIndex || blocksOut[i] > 0) // the others may be gone
+            gQxAllocators[i]->flush();
     delete static_cast<DefaultAllocator*>(gQxAllocators[0]);
     gQxAllocators[0] = nullptr;
 }

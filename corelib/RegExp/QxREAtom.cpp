@@ -92,6 +92,7 @@ bool RegExpData::match(const String& subject, int start, Capture* slots, RegExp:
     usedCaptures = 1;
     patience = asked;
     stepsToAsk = STEPS;
+    choices.clear();
     for (reQuantifier* quantifier : quantifiers)
         quantifier->begin();
     try {
@@ -137,13 +138,7 @@ void RegExpData::askPatience()
 
 bool RegExpData::matchChain(const reChain& chain)
 {
-    // A node that can match in other ways, and what was there before it.
-    struct Choice {
-        size_t index;
-        int position;
-        int usedCaptures;
-    };
-    std::vector<Choice> choices;
+    const size_t others = choices.size(); // those of the chains around this one
     bool again = false;
     for (size_t i = 0; i < chain.size();) {
         if (!again && chain[i]->canChangeGreed())
@@ -155,17 +150,18 @@ bool RegExpData::matchChain(const reChain& chain)
             continue;
         }
         // Back to the last node that can match in another way.
-        while (!choices.empty() && !chain[choices.back().index]->changeGreed(*this)) {
+        while (choices.size() > others && !chain[choices.back().index]->changeGreed(*this)) {
             chain[choices.back().index]->restoreGreed();
             choices.pop_back();
         }
-        if (choices.empty())
+        if (choices.size() == others)
             return false;
         i = choices.back().index;
         position = choices.back().position;
         clearCaptures(choices.back().usedCaptures);
         again = true;
     }
+    choices.resize(others);
     return true;
 }
 

@@ -59,6 +59,13 @@ public:
 private:
     static constexpr int STEPS = 10000; // between two questions, well below a millisecond
 
+    // A node that can match in other ways, and what was there before it.
+    struct Choice {
+        size_t index;
+        int position;
+        int usedCaptures;
+    };
+
     bool find(int start);
     bool mayStart(unsigned short unit);
     void askPatience();
@@ -70,6 +77,7 @@ private:
     int usedCaptures = 1; // all slots from here on are unset
     RegExp::Patience* patience = nullptr;
     int stepsToAsk = STEPS;
+    std::vector<Choice> choices;
 };
 
 class reAtom : public Root

@@ -123,6 +123,34 @@ TEST(Errors, ShareTheirEntriesUntilOneRecordsMore)
     second.setFileName("file");
 }
 
+// The object that an error tells of is asked for its text, and the script engine for the locale.
+TEST(Errors, MayBeErasedWhileTheyAreRecorded)
+{
+    struct Eraser : LiveObject, ScriptEngine {
+        explicit Eraser(Error& error) : LiveObject("Eraser", false), error(error) {}
+        void toString(String& text) const override { error.erase(), text = "it"; }
+        bool get(const Variant&, const Variant&, Variant&, int) override
+        {
+            ++questions;
+            error.erase();
+            Error(ERR_SYNTAX, "", true); // has a text of its own
+            return false;
+        }
+        using LiveObject::get;
+
+        Error& error;
+        int questions = 0;
+    };
+    Error error(ERR_SYNTAX, "older", true);
+    const auto eraser = InterfacePtr<Eraser>::own(new Eraser(error));
+    Context::get()->engine = eraser.get();
+    error.push(ERR_NOTOBJECT, Variant(eraser.get(), 0), nullptr);
+    Context::get()->engine = nullptr;
+    EXPECT_EQ(eraser->questions, 2);
+    EXPECT_EQ(fullText(error), "it is not an object");
+    EXPECT_EQ(Error().count(), 0);
+}
+
 class ErrorsWithoutMemory : public AllocatorTest
 {
 };

@@ -121,6 +121,25 @@ TEST_F(Memory, BlocksReturnToTheAllocatorThatMadeThem)
     EXPECT_EXIT(fillTheTable(), ::testing::ExitedWithCode(0), "");
 }
 
+TEST_F(Memory, AnAllocatorThatWasReplacedMayGo)
+{
+    const auto end = [] {
+        {
+            auto* const own = new TestAllocator;
+            Heap::setCacheSize(102400);
+            Allocator::set(own);
+            Heap::operator delete(Heap::operator new(8));
+            Allocator::set(nullptr);
+            own->flushes = -1000;
+            own->refusals = 1;
+            const int freed = own->freed;
+            InitTerm::exit();
+            _exit(own->flushes != -1000 || own->freed != freed || freed != 1);
+        }
+    };
+    EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Memory, TheLastReferenceDeletes)
 {
     struct Counted : Refcountable {
