@@ -152,7 +152,8 @@ public:
 private:
     friend class ChangingList;
 
-    Walk(ChangingList* list, bool forwards)
+    // Not inline, or compilers warn of a local address that stays behind: ~Walk takes it back.
+    [[gnu::noinline]] Walk(ChangingList* list, bool forwards)
         : list(list), outer(list->walks), forwards(forwards), left(list->places.size()),
           size(list->places.size())
     {

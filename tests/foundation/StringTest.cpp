@@ -45,7 +45,7 @@ TEST(String, IsStoredInOneByteACharacterWhereThatIsEnough)
 TEST(String, ComesBackFromAStreamAndLeavesItInStep)
 {
     for (const std::wstring& text :
-         {std::wstring(L"abc"), std::wstring(L"\u00E9\u20AC"), std::wstring(),
+         {std::wstring(L"abc"), std::wstring(L"\u00E9\u20AC\U0001F600"), std::wstring(),
           std::wstring(40000, 'x'), std::wstring(40000, 0x20AC)}) {
         const auto stream = NewMemoryStream();
         String(text.c_str()).Save(stream.get(), 0);
@@ -164,6 +164,7 @@ TEST(Format, TakesWideTextsAndWritesNumbersWithAPoint)
                   L"wide \u20AC|narrow|7   |0.5| 1.50|%");
     }
     EXPECT_EQ(Format(L"%s", std::wstring(5000, 'x').c_str()).size(), 5000u);
+    EXPECT_EQ(Format(L"%.5000s", std::wstring(6000, 'x').c_str()).size(), 5000u);
     wchar_t cut[8];
     EXPECT_EQ(e3sprintf(cut, 8, L"%s", L"0123456789"), 7);
     EXPECT_STREQ(cut, L"0123456");

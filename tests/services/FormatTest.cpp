@@ -234,6 +234,23 @@ TEST_F(Formats, IgnoreNonsenseInTheConfiguration)
     EXPECT_TRUE(GetFileINFO(&guid, 0)->enabled);
 }
 
+TEST(SiblingFile, LiesBesideTheOtherOrWhereItsWholePathSays)
+{
+    const RunningEngine engine;
+    const TempFolder folder;
+    std::filesystem::create_directories(folder.path / "models");
+    folder.Write("brick.png", "");
+    folder.Write("models/wood.png", "");
+    const auto find = [&](const std::wstring& name) {
+        wchar_t found[E3_MAXPATH];
+        api->GetSiblingFile(folder.WideFile(L"models/house.obj").c_str(), name.c_str(), found);
+        return std::wstring(found);
+    };
+    EXPECT_EQ(find(L"C:\\textures\\wood.png"), folder.WideFile(L"models/wood.png"));
+    EXPECT_EQ(find(folder.WideFile(L"brick.png")), folder.WideFile(L"brick.png"));
+    EXPECT_EQ(find(L"../brick.png"), folder.WideFile(L"brick.png"));
+}
+
 TEST(CacheText, IsReadInBothForms)
 {
     const auto stream = NewMemoryStream();

@@ -473,7 +473,8 @@ bool e3_GAPI::GetPathFromFileA(const char* file, char* folder)
     return e3GetPathFromFile(file, folder);
 }
 
-// A file that another one names: beside that one, or where the name leads from there.
+// A file that another one names: beside that one, where its whole path says, or where the name
+// leads from there.
 bool e3_GAPI::GetSiblingFile(const wchar_t* base, const wchar_t* name, wchar_t* out)
 {
     if (!base || !name || !out)
@@ -486,6 +487,10 @@ bool e3_GAPI::GetSiblingFile(const wchar_t* base, const wchar_t* name, wchar_t* 
     const std::wstring beside = folder + plainName.substr(plainName.find_last_of(L"/\\") + 1);
     if (beside.size() < E3_MAXPATH && e3IsFileExist(beside.c_str())) {
         wcscpy(out, beside.c_str());
+        return true;
+    }
+    if (*name == '/' && plainName.size() < E3_MAXPATH && e3IsFileExist(name)) {
+        wcscpy(out, name);
         return true;
     }
     return e3GetAbsoluteName(folder.c_str(), name, out);

@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr int MAXWIDTH = 4096;
+constexpr int MAXTEXT = 1 << 30; // characters that a precision can ask for
 
 // Numbers are always written with a point.
 class PlainNumbers
@@ -53,16 +54,16 @@ public:
     }
 
 private:
-    int Number()
+    int Number(int most)
     {
-        int value = 0;
+        long long value = 0;
         if (*p == '*') {
             ++p;
             value = va_arg(rest, int);
         }
         for (; *p >= '0' && *p <= '9'; ++p)
-            value = std::min(value * 10 + static_cast<int>(*p - '0'), MAXWIDTH);
-        return std::clamp(value, -MAXWIDTH, MAXWIDTH);
+            value = std::min<long long>(value * 10 + static_cast<int>(*p - '0'), most);
+        return static_cast<int>(std::clamp<long long>(value, -most, most));
     }
 
     void Convert()
@@ -70,7 +71,7 @@ private:
         flags.clear();
         for (; *p == '-' || *p == '+' || *p == ' ' || *p == '#' || *p == '0'; ++p)
             flags += static_cast<char>(*p);
-        width = Number();
+        width = Number(MAXWIDTH);
         if (width < 0) {
             flags += '-';
             width = -width;
@@ -78,7 +79,7 @@ private:
         precision = -1;
         if (*p == '.') {
             ++p;
-            precision = std::max(Number(), -1);
+            precision = std::max(Number(MAXTEXT), -1);
         }
         size.clear();
         for (; *p == 'h' || *p == 'l' || *p == 'z' || *p == 't' || *p == 'j' || *p == 'L'; ++p)
@@ -159,7 +160,7 @@ private:
         if (width)
             format += std::to_string(width);
         if (precision >= 0)
-            format.append(1, '.').append(std::to_string(precision));
+            format.append(1, '.').append(std::to_string(std::min(precision, MAXWIDTH)));
         format += modifier;
         format += static_cast<char>(kind);
         const PlainNumbers numbers;

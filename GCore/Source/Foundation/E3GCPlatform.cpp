@@ -7,6 +7,7 @@
 #include <cwchar>
 #include <dirent.h>
 #include <dlfcn.h>
+#include <filesystem>
 #include <limits>
 #include <sys/stat.h>
 
@@ -265,26 +266,24 @@ bool GetFolder(const wchar_t* name, wchar_t* out)
     return Fits(WithSlash(folder) + file, out);
 }
 
+// The copy is made beside the target, which stays as it was until all of it is there.
 bool e3CopyFile(const wchar_t* source, const wchar_t* target)
 {
-    e3_STREAM* const in = e3_STREAM::CreateW(nullptr, source, E3_STREAM_FILE | E3_STREAM_READ);
-    struct stat from, to;
-    const bool same = in && !stat(e3Narrow(source).c_str(), &from) &&
-                      !stat(e3Narrow(target).c_str(), &to) && from.st_dev == to.st_dev &&
-                      from.st_ino == to.st_ino;
-    e3_STREAM* const out =
-        in && !same ? e3_STREAM::CreateW(nullptr, target, E3_STREAM_FILE | E3_STREAM_WRITE)
-                    : nullptr;
-    bool complete = same; // opening it as its own copy would empty it
-    if (out) {
-        const int size = in->GetSize();
-        complete = size >= 0 && in->CopyTo(out, 0, -1) == size;
-        out->Flush();
-        complete = complete && !out->GetStatus();
-        out->Release();
-    }
-    if (in)
-        in->Release();
+    namespace files = std::filesystem;
+    if (!source || !target)
+        return false;
+    const files::path from = e3Narrow(source), to = e3Narrow(target);
+    std::error_code error;
+    if (files::equivalent(from, to, error))
+        return true;
+    if (files::exists(to, error) && !files::is_regular_file(to, error))
+        return false;
+    const files::path copy = to.native() + ".new";
+    if (files::copy_file(from, copy, files::copy_options::overwrite_existing, error))
+        files::rename(copy, to, error);
+    const bool complete = !error;
+    if (!complete)
+        files::remove(copy, error);
     return complete;
 }
 

@@ -24,6 +24,36 @@ template<typename Change> bool TryChange(Change change)
     }
 }
 
+// Stored texts have 16 bits a character; those beyond take two.
+std::u16string ToUnits(const std::wstring& text)
+{
+    std::u16string units;
+    for (const wchar_t character : text) {
+        const auto code = static_cast<uint32_t>(character);
+        if (code > 0xFFFF && code <= 0x10FFFF) {
+            units += static_cast<char16_t>(0xD7C0 + (code >> 10));
+            units += static_cast<char16_t>(0xDC00 + (code & 0x3FF));
+        } else {
+            units += static_cast<char16_t>(code);
+        }
+    }
+    return units;
+}
+
+std::wstring FromUnits(const std::u16string& units)
+{
+    std::wstring text;
+    for (const char16_t unit : units) {
+        const bool isSecond = unit >= 0xDC00 && unit < 0xE000 && !text.empty() &&
+                              text.back() >= 0xD800 && text.back() < 0xDC00;
+        if (isSecond)
+            text.back() = static_cast<wchar_t>((text.back() - 0xD7C0) * 0x400 + (unit - 0xDC00));
+        else
+            text += static_cast<wchar_t>(unit);
+    }
+    return text;
+}
+
 } // namespace
 
 void e3_STRING::Done() { std::wstring().swap(text); }
@@ -146,9 +176,12 @@ bool e3_STRING::Save(e3_STREAM* stream, uint16_t id) const
         stream->WriteWord(static_cast<uint16_t>(length));
         stream->Write(bytes.data(), length);
     } else {
-        const std::u16string units(begin, end);
-        stream->WriteWord(static_cast<uint16_t>(-length));
-        stream->_WriteData(units.data(), length, sizeof units[0]);
+        std::u16string units = ToUnits(std::wstring(begin, end));
+        if (units.size() > MAXSTORED) // not between the halves of a character
+            units.resize(MAXSTORED - (units[MAXSTORED] >= 0xDC00 && units[MAXSTORED] < 0xE000));
+        const int count = static_cast<int>(units.size());
+        stream->WriteWord(static_cast<uint16_t>(-count));
+        stream->_WriteData(units.data(), count, sizeof units[0]);
     }
     if (id)
         stream->CloseChunk();
@@ -168,7 +201,7 @@ bool e3_STRING::Load(e3_STREAM* stream)
     } else if (length < 0) {
         std::u16string units(-length, 0);
         stream->_ReadData(units.data(), -length, sizeof units[0]);
-        loaded.assign(units.begin(), units.end());
+        loaded = FromUnits(units);
     }
     loaded.resize(wcslen(loaded.c_str()));
     text.swap(loaded);
