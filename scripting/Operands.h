@@ -13,7 +13,7 @@ namespace QxScript
 struct SlotOperand {
     static constexpr bool OWNS = false;
 
-    Value get(jsRunner& runner) const { return runner.slots[slot]; }
+    Value get(jsRunner& runner) const { return loaded(runner.slots[slot]); }
 
     OpPtr source;
     int slot;

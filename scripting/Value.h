@@ -83,6 +83,10 @@ struct Value {
 
 static_assert(sizeof(QxCore::String) == sizeof(void*), "a text lies in a Value as one pointer");
 
+// A Value from memory that may have been written just before. The processor waits when the two parts
+// are read as one.
+inline Value loaded(const Value& place) { return Value(place.tag, place.integer); }
+
 // --- References
 
 Value keepBox(Value value);
