@@ -8,11 +8,54 @@
 #include "scripting/ScopeInfo.h"
 #include "scripting/ScriptFunction.h"
 #include "scripting/Statements.h"
+#include "scripting/WQContext.h"
 
 using namespace QxCore;
 
 namespace QxScript
 {
+
+// A record that nobody needs any more ends with the call. So does one that only functions made in
+// the call and its `arguments` refer to, when nobody but the record refers to these: else every
+// call would leave a cycle.
+void jsFunction::leave(Workspace& record, StackSlots& slots)
+{
+    int inner = 0;
+    for (int i = 0; i < slots.count; ++i) {
+        const Object* const object = slots.values[i].getObject();
+        inner += object && object->callKind == SCRIPTED && object->refCount == 1 &&
+                 static_cast<const jsFunction*>(object)->outer == &record;
+    }
+    if (const Property* const property = record.own(SYM_ARGUMENTS)) {
+        const Object* const object = property->value.getObject();
+        inner += object && object->id == ID_ARGUMENTS && object->refCount == 1;
+    }
+    if (record.refCount - 1 > inner) {
+        record.takeOver();
+        slots.forget();
+        return;
+    }
+    record.slots = nullptr;
+    if (inner)
+        record.erase();
+}
+
+Value jsFunction::invoke(Object& self, StackSlots& slots, int count)
+{
+    for (int i = operation.constantFrom; i < operation.variableCount; ++i)
+        slots.values[i] = Value::hole();
+    jsRunner runner(*engine, *this, self, slots.values, count);
+    if (isStackUsed())
+        return runner.failTooDeep();
+    Owned result(operation.call(runner));
+    if (runner.status)
+        result = Value();
+    if (runner.workspace) {
+        const ObjectRef record = ObjectRef::own(std::exchange(runner.workspace, nullptr));
+        leave(static_cast<Workspace&>(*record), slots);
+    }
+    return result.give();
+}
 
 namespace
 {

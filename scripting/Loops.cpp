@@ -14,11 +14,19 @@ namespace QxScript
 namespace
 {
 
+// A block of one statement is that statement.
+StatementPtr simplified(StatementPtr statement)
+{
+    StatementPtr only = statement ? statement->takeOnly() : nullptr;
+    return only ? std::move(only) : std::move(statement);
+}
+
 class jsOpIf : public jsOpStatement
 {
 public:
     jsOpIf(OpPtr condition, StatementPtr then, StatementPtr otherwise)
-        : condition(std::move(condition)), then(std::move(then)), otherwise(std::move(otherwise))
+        : condition(std::move(condition)), then(simplified(std::move(then))),
+          otherwise(simplified(std::move(otherwise)))
     {
     }
 
@@ -46,7 +54,7 @@ private:
 class jsOpLoop : public jsOpStatement
 {
 public:
-    explicit jsOpLoop(StatementPtr body) : body(std::move(body)) {}
+    explicit jsOpLoop(StatementPtr body) : body(simplified(std::move(body))) {}
     bool takesLabels() const override { return true; }
 
 protected:
@@ -338,23 +346,6 @@ private:
     const int completion;
 };
 
-class jsOpReturn : public jsOpStatement
-{
-public:
-    explicit jsOpReturn(OpPtr value) : result(std::move(value)) {}
-
-    int complete(jsRunner& runner) const override
-    {
-        if (!enter(runner))
-            return FAILED;
-        assign(runner.result, result ? result->value(runner) : Value());
-        return runner.status ? FAILED : RETURNED;
-    }
-
-private:
-    const OpPtr result;
-};
-
 template<class Order>
 StatementPtr makeCounting(OpPtr variable, double start, double increment, OpPtr limit,
                           StatementPtr body)
@@ -427,6 +418,12 @@ StatementPtr makeSwitch(OpPtr discriminant, std::vector<SwitchGroup> groups)
 StatementPtr makeBreak(int label) { return std::make_unique<jsOpBreak>(label, BROKEN); }
 
 StatementPtr makeContinue(int label) { return std::make_unique<jsOpBreak>(label, CONTINUED); }
+
+int jsOpReturn::complete(jsRunner& runner) const
+{
+    assign(runner.result, evaluate(runner));
+    return runner.status ? FAILED : RETURNED;
+}
 
 StatementPtr makeReturn(OpPtr value) { return std::make_unique<jsOpReturn>(std::move(value)); }
 

@@ -105,13 +105,15 @@ void NameSite::storeSlowly(jsRunner& runner, Value value) const
     jsHelpStore(runner, ref, held.give());
 }
 
-// The this-object of such a call is the global one, unless a `with` knows the name.
+// The this-object of such a call is the global one, unless a `with` knows the name. What is
+// remembered is never in a `with`.
 void NameSite::getCallee(jsRunner& runner, Callee& callee) const
 {
     const bool hasScopes =
-        !runner.function.scopes.empty() || (runner.workspace && runner.workspace->hasScopes());
+        !isKnown(runner) &&
+        (!runner.function.scopes.empty() || (runner.workspace && runner.workspace->hasScopes()));
     if (!hasScopes) {
-        callee.function = read(runner, true);
+        callee.function.value = read(runner, true);
         return;
     }
     PropRef ref;

@@ -87,14 +87,16 @@ void jsRunner::end()
 
 Value jsRunner::run()
 {
-    if (isStackUsed()) {
-        line = previous ? previous->getLine() : -1; // the call is what went too deep
-        return fail(ERR_STACKOVERRUN);
-    }
+    if (isStackUsed())
+        return failTooDeep();
     const int completion = function.operation.complete(*this);
-    if (completion == RETURNED || (completion == NORMAL && topLevel))
-        return std::exchange(result, Value());
-    return Value();
+    return completion == FAILED ? Value() : std::exchange(result, Value());
+}
+
+Value jsRunner::failTooDeep()
+{
+    line = previous ? previous->getLine() : -1; // the call is what went too deep
+    return fail(ERR_STACKOVERRUN);
 }
 
 Workspace& jsRunner::makeWorkspace()

@@ -88,8 +88,9 @@ public:
             releaseWorkspace();
     }
 
-    // Runs the function's code; the caller owns the answer. Errors stay with the engine.
+    // Runs top-level code; the caller owns the answer. Errors stay with the engine.
     Value run();
+    Value failTooDeep();
 
     QxCore::String getCall() const override;
     int getLine() const override { return line; }

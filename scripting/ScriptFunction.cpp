@@ -82,8 +82,10 @@ void jsFunction::getScopeChain(TSimpleArray<Object>& chain) const
 
 // --- Calls
 
-// Called by native code, which never sees an exception.
-Value jsFunction::call(Value self, const Value* args, int count)
+// Called by native code, which never sees an exception. fill puts the arguments in place, and done
+// sees what has become of them.
+template<class Fill, class Done>
+Value jsFunction::callGuarded(Value self, int count, Fill fill, Done done)
 {
     if (!engine)
         return Value();
@@ -97,51 +99,22 @@ Value jsFunction::call(Value self, const Value* args, int count)
         StackSlots slots(engine, from + std::max(operation.formalCount, count));
         if (!slots)
             return Value();
-        for (int i = 0; i < count; ++i)
-            slots.values[from + i] = keep(args[i]);
-        return invoke(*object, slots, count);
+        fill(slots.values + from);
+        Owned result(invoke(*object, slots, count));
+        done(slots.values + from);
+        return result.give();
     } catch (...) {
         engine.setException();
         return Value();
     }
 }
 
-// A record that nobody needs any more ends with the call. So does one that only functions made in
-// the call and its `arguments` refer to, when nobody but the record refers to these: else every
-// call would leave a cycle.
-void jsFunction::leave(Workspace& record, StackSlots& slots)
+Value jsFunction::call(Value self, const Value* args, int count)
 {
-    int inner = 0;
-    for (int i = 0; i < slots.count; ++i) {
-        const Object* const object = slots.values[i].getObject();
-        inner += object && object->callKind == SCRIPTED && object->refCount == 1 &&
-                 static_cast<const jsFunction*>(object)->outer == &record;
-    }
-    if (const Property* const property = record.own(SYM_ARGUMENTS)) {
-        const Object* const object = property->value.getObject();
-        inner += object && object->id == ID_ARGUMENTS && object->refCount == 1;
-    }
-    if (record.refCount - 1 > inner) {
-        record.takeOver();
-        slots.forget();
-        return;
-    }
-    record.slots = nullptr;
-    if (inner)
-        record.erase();
-}
-
-Value jsFunction::invoke(Object& self, StackSlots& slots, int count)
-{
-    for (int i = operation.constantFrom; i < operation.variableCount; ++i)
-        slots.values[i] = Value::hole();
-    jsRunner runner(*engine, *this, self, slots.values, count);
-    Owned result(runner.run());
-    if (runner.workspace) {
-        const ObjectRef record = ObjectRef::own(std::exchange(runner.workspace, nullptr));
-        leave(static_cast<Workspace&>(*record), slots);
-    }
-    return result.give();
+    const auto fill = [args, count](Value* places) {
+        std::transform(args, args + count, places, keep);
+    };
+    return callGuarded(self, count, fill, [](const Value*) {});
 }
 
 Value jsFunction::runTopLevel(Object& self)
@@ -163,18 +136,19 @@ Value jsFunction::runTopLevel(Object& self)
     return runner.run();
 }
 
+// The caller finds in its array what the function has made of its parameters.
 void jsFunction::propCall(Object& self, const Array& args, WQVariant& result)
 {
-    std::vector<Value> values;
     const int count = static_cast<int>(args.length());
-    values.reserve(count);
-    struct End {
-        std::vector<Value>& values;
-        ~End() { std::for_each(values.begin(), values.end(), drop); }
-    } end{values};
-    for (int i = 0; i < count; ++i)
-        values.push_back(fromVariant(args[i]));
-    const Owned answer(call(Value::object(&self), values.data(), count));
+    const auto fill = [&args, count](Value* places) {
+        for (int i = 0; i < count; ++i)
+            places[i] = fromVariant(args[i]);
+    };
+    const auto done = [&args, count](const Value* places) {
+        for (int i = 0; i < count; ++i)
+            toVariant(places[i], const_cast<Variant&>(args[i]));
+    };
+    const Owned answer(callGuarded(Value::object(&self), count, fill, done));
     toVariant(answer, result);
 }
 

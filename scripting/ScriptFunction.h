@@ -44,6 +44,8 @@ public:
 
 private:
     void letGo();
+    template<class Fill, class Done>
+    Value callGuarded(Value self, int count, Fill fill, Done done);
     Value runTopLevel(Object& self);
     static void leave(Workspace& record, StackSlots& slots);
 

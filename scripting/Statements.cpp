@@ -135,6 +135,24 @@ void jsOpStatements::getInner(std::vector<const jsOpStatement*>& out) const
         out.push_back(function);
 }
 
+std::unique_ptr<jsOpReturn> jsOpStatements::takeLastReturn()
+{
+    auto* const last =
+        statements.empty() ? nullptr : dynamic_cast<jsOpReturn*>(statements.back().get());
+    if (!last)
+        return nullptr;
+    statements.back().release();
+    statements.pop_back();
+    return std::unique_ptr<jsOpReturn>(last);
+}
+
+StatementPtr jsOpStatements::takeOnly()
+{
+    return statements.size() == 1 && functions.empty() && expressions.empty() && labels.empty()
+               ? std::move(statements.front())
+               : nullptr;
+}
+
 void jsOpStatements::makeFunctions(jsRunner& runner) const
 {
     Workspace& record = runner.getWorkspace();
@@ -170,17 +188,26 @@ int jsOpStatements::complete(jsRunner& runner) const
 
 jsOpFunction::jsOpFunction(const ScopeInfo& info, int endLine)
     : info(&info), endLine(endLine), variableCount(info.variableCount + info.constantCount),
-      formalCount(info.argumentCount), constantFrom(info.variableCount)
+      formalCount(info.argumentCount), constantFrom(info.variableCount),
+      directives(info.flags & SCOPE_DIRECTIVES)
 {
 }
 
 jsOpFunction::~jsOpFunction() = default;
 
-void jsOpFunction::setBody(std::unique_ptr<jsOpStatements> block) { body = std::move(block); }
+void jsOpFunction::setBody(std::unique_ptr<jsOpStatements> block)
+{
+    body = std::move(block);
+    if (!body || info->isTopLevel())
+        return;
+    lastReturn = body->takeLastReturn();
+    if (body->isEmpty())
+        body.reset();
+}
 
 void jsOpFunction::getInner(std::vector<const jsOpStatement*>& out) const
 {
-    out.push_back(body.get());
+    out = {body.get(), lastReturn.get()};
 }
 
 const jsOpStatement* jsOpFunction::findLine(int at) const
@@ -209,38 +236,14 @@ void jsOpFunction::declareNames(jsRunner& runner) const
     }
 }
 
-namespace
-{
-
-// Directives of the code are in force while it runs.
-class FlagsInForce
-{
-public:
-    FlagsInForce(RealEngine& engine, int own) : engine(engine), saved(engine.flags)
-    {
-        engine.flags = engine.baseFlags | (own & SCOPE_DIRECTIVES);
-    }
-    FlagsInForce(const FlagsInForce&) = delete;
-    FlagsInForce& operator=(const FlagsInForce&) = delete;
-    ~FlagsInForce() { engine.flags = saved; }
-
-private:
-    RealEngine& engine;
-    const int saved;
-};
-
-} // namespace
-
 int jsOpFunction::complete(jsRunner& runner) const
 {
     if (!enter(runner))
         return FAILED;
-    const FlagsInForce inForce(runner.engine, info->flags);
-    if (runner.topLevel) {
-        declareNames(runner);
-        if (importExport)
-            importExport->run(runner.engine);
-    }
+    const FlagsInForce inForce(runner.engine, directives);
+    declareNames(runner);
+    if (importExport)
+        importExport->run(runner.engine);
     const int completion = body ? body->complete(runner) : NORMAL;
     if (runner.engine.watching && completion != FAILED)
         enter(runner, endLine);

@@ -24,6 +24,8 @@ public:
     virtual int complete(jsRunner& runner) const = 0; // a Completion
     Value value(jsRunner& runner) const override;
     virtual bool takesLabels() const { return false; } // ends jumps to its labels itself
+    // The statement that a block consists of; null when it is more, or no block.
+    virtual std::unique_ptr<jsOpStatement> takeOnly() { return nullptr; }
 
     // --- Breakpoints, by lines within the compiled text. A negative line means any.
     virtual const jsOpStatement* findLine(int at) const;
@@ -58,6 +60,21 @@ private:
 
 typedef std::unique_ptr<jsOpStatement> StatementPtr;
 
+class jsOpReturn : public jsOpStatement
+{
+public:
+    explicit jsOpReturn(OpPtr result) : result(std::move(result)) {}
+
+    int complete(jsRunner& runner) const override;
+    Value evaluate(jsRunner& runner) const // what it returns; the caller owns it
+    {
+        return enter(runner) && result ? result->value(runner) : Value();
+    }
+
+private:
+    const OpPtr result;
+};
+
 // A block. Its functions exist before its first statement runs.
 class jsOpStatements : public jsOpStatement
 {
@@ -67,6 +84,8 @@ public:
     void addFunction(std::unique_ptr<jsOpFunction> function);
     void addFunctionDecl(const jsOpFunction& function); // one inside an expression, which owns it
     bool isEmpty() const { return statements.empty() && functions.empty(); }
+    std::unique_ptr<jsOpReturn> takeLastReturn(); // or null
+    StatementPtr takeOnly() override;
 
 protected:
     void getInner(std::vector<const jsOpStatement*>& out) const override;
@@ -106,6 +125,23 @@ private:
     bool exportsAll = false;
 };
 
+// Puts the directives of a function in force while it runs.
+class FlagsInForce
+{
+public:
+    FlagsInForce(RealEngine& engine, int directives) : engine(engine), saved(engine.flags)
+    {
+        engine.flags = engine.baseFlags | directives;
+    }
+    FlagsInForce(const FlagsInForce&) = delete;
+    FlagsInForce& operator=(const FlagsInForce&) = delete;
+    ~FlagsInForce() { engine.flags = saved; }
+
+private:
+    RealEngine& engine;
+    const int saved;
+};
+
 // The code of a function, or of a script's top level.
 class jsOpFunction : public jsOpStatement
 {
@@ -114,7 +150,23 @@ public:
     ~jsOpFunction() override;
 
     void setBody(std::unique_ptr<jsOpStatements> block);
-    int complete(jsRunner& runner) const override;
+    int complete(jsRunner& runner) const override; // of top-level code
+    // Runs a function's body. The caller owns the answer.
+    Value call(jsRunner& runner) const
+    {
+        if (!enter(runner))
+            return Value();
+        const FlagsInForce inForce(runner.engine, directives);
+        const int completion = body ? body->complete(runner) : int(NORMAL);
+        Value answer;
+        if (completion == RETURNED)
+            answer = std::exchange(runner.result, Value());
+        else if (completion == NORMAL && lastReturn)
+            answer = lastReturn->evaluate(runner);
+        if (runner.engine.watching && !runner.status)
+            enter(runner, endLine);
+        return answer;
+    }
     const jsOpStatement* findLine(int at) const override;
 
     const QxCore::InterfacePtr<const ScopeInfo> info;
@@ -125,6 +177,7 @@ public:
     const int variableCount; // with the constants
     const int formalCount;
     const int constantFrom; // the first constant
+    const int directives;   // EngineFlag
 
     // Code that runs inside a call can add names to its record. Then nothing that this function or
     // those inside it have found may be remembered.
@@ -137,6 +190,8 @@ private:
     void declareNames(jsRunner& runner) const;
 
     std::unique_ptr<jsOpStatements> body;
+    // A `return` at the end of a function's body, which is run without a jump.
+    std::unique_ptr<jsOpReturn> lastReturn;
 };
 
 // --- How statements are made. The line is set afterwards.

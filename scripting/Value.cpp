@@ -73,13 +73,21 @@ Value textOfInteger(int value)
 
 // --- References
 
-Value keepBox(Value value)
+Value keepOther(Value value)
 {
+    if (value.tag == Value::TEXT)
+        return Value(value.asText());
     static_cast<ValueBox*>(value.pointer)->addRef();
     return value;
 }
 
-void dropBox(Value value) { static_cast<ValueBox*>(value.pointer)->release(); }
+void dropOther(Value value)
+{
+    if (value.tag == Value::TEXT)
+        reinterpret_cast<String*>(&value.pointer)->~String();
+    else
+        static_cast<ValueBox*>(value.pointer)->release();
+}
 
 // --- Between Values and Variants
 

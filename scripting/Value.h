@@ -27,7 +27,8 @@ class Object;
 struct ValueBox;
 
 struct Value {
-    enum Tag : uint32_t {
+    // As wide as the rest: a processor waits when it reads back more than was written.
+    enum Tag : uint64_t {
         INTEGER, // never -0
         NUMBER,
         BOOLEAN,
@@ -83,26 +84,23 @@ struct Value {
 
 static_assert(sizeof(QxCore::String) == sizeof(void*), "a text lies in a Value as one pointer");
 
-// A Value from memory that may have been written just before. The processor waits when the two parts
-// are read as one.
+// A Value from memory that may have been written just before. The processor waits when the two
+// parts are read as one.
 inline Value loaded(const Value& place) { return Value(place.tag, place.integer); }
 
 // --- References
 
-Value keepBox(Value value);
-void dropBox(Value value);
+Value keepOther(Value value); // texts and boxes
+void dropOther(Value value);
 
 // The same value with a reference more.
 inline Value keep(Value value)
 {
     if (!value.isCounted())
         return value;
-    if (value.tag == Value::OBJECT)
-        ++static_cast<QxCore::StubObject*>(value.pointer)->refCount;
-    else if (value.tag == Value::TEXT)
-        return Value(value.asText());
-    else
-        return keepBox(value);
+    if (value.tag != Value::OBJECT)
+        return keepOther(value);
+    ++static_cast<QxCore::StubObject*>(value.pointer)->refCount;
     return value;
 }
 
@@ -110,15 +108,13 @@ inline void drop(Value value)
 {
     if (!value.isCounted())
         return;
-    if (value.tag == Value::OBJECT) {
-        auto* const object = static_cast<QxCore::StubObject*>(value.pointer);
-        if (--object->refCount == 0)
-            object->finalize();
-    } else if (value.tag == Value::TEXT) {
-        reinterpret_cast<QxCore::String*>(&value.pointer)->~String();
-    } else {
-        dropBox(value);
+    if (value.tag != Value::OBJECT) {
+        dropOther(value);
+        return;
     }
+    auto* const object = static_cast<QxCore::StubObject*>(value.pointer);
+    if (--object->refCount == 0)
+        object->finalize();
 }
 
 // Takes over value. It is in place before the old one ends, which may run scripts.

@@ -468,87 +468,107 @@ void reverse(Arguments& a)
 }
 
 // A merge sort: it ends whatever a script's comparison answers, and keeps equal elements in order.
+// Short runs are sorted by insertion. isAfter must not throw, because items are on the move.
 template<typename Item, typename Compare>
 void mergeSort(Item* items, Item* room, size_t count, Compare& isAfter)
 {
-    if (count < 2)
+    constexpr size_t SHORT = 8;
+    if (count <= SHORT) {
+        for (size_t i = 1; i < count; ++i) {
+            Item item = std::move(items[i]);
+            size_t at = i;
+            for (; at > 0 && isAfter(items[at - 1], item); --at)
+                items[at] = std::move(items[at - 1]);
+            items[at] = std::move(item);
+        }
         return;
+    }
     const size_t half = count / 2;
     mergeSort(items, room, half, isAfter);
     mergeSort(items + half, room, count - half, isAfter);
     if (!isAfter(items[half - 1], items[half]))
         return;
-    std::copy_n(items, half, room);
+    std::move(items, items + half, room);
     Item *left = room, *const leftEnd = room + half;
     Item *right = items + half, *const rightEnd = items + count;
     while (left < leftEnd && right < rightEnd)
-        *items++ = isAfter(*left, *right) ? *right++ : *left++;
-    std::copy(left, leftEnd, items);
+        *items++ = std::move(isAfter(*left, *right) ? *right++ : *left++);
+    std::move(left, leftEnd, items);
 }
 
-// By a script's function, or by their texts.
+// By a script's function, or by their texts. Undefined elements come last then.
 class Sorter
 {
 public:
     Sorter(RealEngine& engine, Object* function) : engine(engine), function(function) {}
     Sorter(const Sorter&) = delete;
     Sorter& operator=(const Sorter&) = delete;
-    ~Sorter()
-    {
-        for (const Entry& entry : entries)
-            drop(entry.value);
-    }
+    ~Sorter() { std::for_each(values.begin(), values.end(), drop); }
 
-    void add(Value value) { entries.push_back({value, String()}); } // takes it over
+    void add(Value value) { values.push_back(value); } // takes it over
 
     void sort()
     {
-        if (!function)
-            for (Entry& entry : entries)
-                entry.text =
-                    Owned(textOf(Owned(engine.toScalar(keep(entry.value), true))))->asText();
-        std::vector<const Entry*> order, room(entries.size());
-        for (const Entry& entry : entries)
-            order.push_back(&entry);
-        auto isAfter = [this](const Entry* a, const Entry* b) { return compare(*a, *b) > 0; };
-        mergeSort(order.data(), room.data(), order.size(), isAfter);
-        std::vector<Entry> sorted;
-        for (const Entry* entry : order)
-            sorted.push_back(*entry);
-        entries.swap(sorted);
+        if (function) {
+            std::vector<Value> room(values.size());
+            auto isAfter = [this](Value a, Value b) { return compare(a, b) > 0; };
+            mergeSort(values.data(), room.data(), values.size(), isAfter);
+            return;
+        }
+        std::vector<Entry> entries, room(values.size());
+        for (const Value value : values) {
+            const Owned primitive(engine.toScalar(keep(value), true));
+            entries.push_back({value, Owned(textOf(primitive))->asText()});
+        }
+        auto isAfter = [](const Entry& a, const Entry& b) {
+            const bool isFirstLast = a.value.tag == Value::UNDEFINED;
+            if (isFirstLast || b.value.tag == Value::UNDEFINED)
+                return isFirstLast && b.value.tag != Value::UNDEFINED;
+            return a.text.cmp(b.text) > 0;
+        };
+        mergeSort(entries.data(), room.data(), entries.size(), isAfter);
+        for (size_t i = 0; i < entries.size(); ++i)
+            values[i] = entries[i].value;
     }
 
     // The defined ones, each with a reference for the taker.
     template<typename Take> void take(Take take) const
     {
-        for (size_t i = 0; i < entries.size(); ++i)
-            if (entries[i].value.tag != Value::UNDEFINED)
-                take(static_cast<unsigned>(i), keep(entries[i].value));
+        for (size_t i = 0; i < values.size(); ++i) {
+            if (values[i].tag != Value::UNDEFINED)
+                take(static_cast<unsigned>(i), keep(values[i]));
+        }
     }
 
 private:
     struct Entry {
-        Value value;
+        Value value; // the list's
         String text;
     };
 
-    double compare(const Entry& a, const Entry& b)
+    double compare(Value a, Value b) noexcept
     {
-        if (function) {
-            if (!engine.good())
-                return 0;
-            const Value pair[] = {a.value, b.value};
-            return numberOf(Owned(function->call(Value(), pair, 2)));
+        if (!engine.good())
+            return 0;
+        const Value pair[] = {a, b};
+        const Owned answer(function->call(Value::object(engine.getGlobal()), pair, 2));
+        return answer->isNumeric() || answer->tag == Value::BOOLEAN ? numberOf(answer)
+                                                                    : convert(answer);
+    }
+
+    double convert(Value answer)
+    {
+        try {
+            return numberOf(answer);
+        } catch (...) {
+            engine.setException();
+            return 0;
         }
-        const bool isFirstLast = a.value.tag == Value::UNDEFINED;
-        if (isFirstLast || b.value.tag == Value::UNDEFINED)
-            return isFirstLast - (b.value.tag == Value::UNDEFINED);
-        return a.text.cmp(b.text);
     }
 
     RealEngine& engine;
     Object* const function;
-    std::vector<Entry> entries;
+    std::vector<Value> values;
 };
 
 void sort(Arguments& a)

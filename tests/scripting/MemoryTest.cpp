@@ -1,0 +1,75 @@
+#include "Scripts.h"
+#include "TestAllocator.h"
+
+using namespace QxCore;
+using namespace QxScript;
+
+namespace
+{
+
+// Every kind of object and statement, so that each can be where the memory ends.
+constexpr char EVERYTHING[] = R"(
+    function Base(x) { this.x = x }
+    Base.prototype.get = function () { return this.x };
+    function make(n) {
+        var list = [], table = {}, text = '';
+        for (var i = 0; i < n; i++) { list[i] = new Base(i); table['k' + i] = i; text += i + ',' }
+        const last = list[n - 1];
+        return function (add) { text += add; return last.get() + text.length + arguments.length };
+    }
+    var count = 0;
+    for (var name in {a: 1, b: [1, 2, {c: 3}]}) count += name.length;
+    try { null.x } catch (e) { count++ } finally { count++ }
+    with ({y: 5}) count += y;
+    switch (typeof make) { case 'function': count += make(40)('more') }
+    try { throw {deep: {deeper: 1}} } catch (e if e.deep) { count += e.deep.deeper }
+    var cycle = {}; cycle.me = cycle; cycle.f = function () { return cycle }; cycle = null;
+    var sparse = []; sparse[5000] = 1; sparse.length = 3; delete sparse[0];
+    Base.prototype.toString = function () { return 'base' }; '' + new Base(1);
+    count
+)";
+
+class Memory : public AllocatorTest
+{
+protected:
+    std::unique_ptr<Engine> engine{Engine::createEngine()};
+};
+
+} // namespace
+
+TEST_F(Memory, MayEndAnywhereInAScript)
+{
+    Variant wanted;
+    ASSERT_TRUE(engine->eval(EVERYTHING, &wanted, 0, 0, nullptr, nullptr, 0));
+    for (int granted = 0;; granted += 1 + granted / 100) {
+        engine->clearError();
+        Variant result;
+        allocator().refusals = 1;
+        allocator().grants = granted;
+        const bool isDone = engine->eval(EVERYTHING, &result, 0, 0, nullptr, nullptr, 0);
+        const bool wasEnough = allocator().grants >= 0;
+        allocator().refusals = allocator().grants = 0;
+        if (wasEnough) {
+            EXPECT_TRUE(isDone);
+            EXPECT_EQ(result.getInteger(), wanted.getInteger());
+            break;
+        }
+        engine->clearError();
+        ASSERT_TRUE(engine->eval("var a = [1]; a[0] + 1", &result, 0, 0, nullptr, nullptr, 0))
+            << "with memory for " << granted << " requests";
+        ASSERT_EQ(result.getInteger(), 2);
+    }
+}
+
+TEST_F(Memory, MayEndWhileAnEngineIsMade)
+{
+    failEverywhere(
+        [] {
+            const std::unique_ptr<Engine> made(Engine::createEngine());
+            Variant result;
+            made->eval("1", &result, 0, 0, nullptr, nullptr, 0);
+            if (made->getErrorInfo().code)
+                throw std::bad_alloc();
+        },
+        [] {});
+}
