@@ -440,7 +440,9 @@ NativeCall::NativeCall(RealEngine& engine, int count) : engine(engine), count(co
 
 NativeCall::~NativeCall()
 {
-    pieces->args.setStaticData(nullptr, 0);
+    // A handler that changed the list has made one of its own.
+    if (count && &std::as_const(pieces->args)[0] != pieces->elements.get())
+        pieces->args = Array();
     for (int i = 0; i < count; ++i)
         pieces->elements[i].doErase();
     pieces->self.doErase();

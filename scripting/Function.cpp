@@ -109,12 +109,12 @@ void Function::setPrototype(Object& object)
 // --- Calls
 
 // Live objects take the live objects behind script objects; functions pass as they are.
-void unwrapArguments(Array& args)
+void unwrapArguments(const Array& args)
 {
     for (unsigned i = 0; i < args.length(); ++i) {
-        const Object* const object = asScript(static_cast<const Array&>(args)[i]).getObject();
+        const ObjectRef object(asScript(args[i]).getObject());
         if (object && object->getClass() != CLASS_FUNCTION && object->getLiveObject())
-            args[i].setLiveObject(object->getLiveObject(), 0);
+            const_cast<Variant&>(args[i]).setLiveObject(object->getLiveObject(), 0);
     }
 }
 
@@ -172,8 +172,7 @@ void Function::callNative(Dispatcher& serving, const WQVariant& self, const Arra
 {
     WQVariant target(self), name;
     DataPool::get().getValue(nameID, name);
-    Array list(args);
-    Arguments record{declaring, engine, &target, &name, code, &list, &result};
+    Arguments record{declaring, engine, &target, &name, code, const_cast<Array*>(&args), &result};
     serving.call(record, handler);
 }
 
@@ -231,11 +230,9 @@ void Function::callLive(Object& self, const Array& args, WQVariant& result)
             result.setLiveObject(object.get(), 0);
         return;
     }
-    Array passed(args);
-    unwrapArguments(passed);
+    unwrapArguments(args);
     Error error;
-    int code =
-        target == object.get() ? object->call(liveID, passed, result, &error) : ERR_WRONGCLASS;
+    int code = target == object.get() ? object->call(liveID, args, result, &error) : ERR_WRONGCLASS;
     if (liveID == LIVE_SELF && (code == ERR_NOTFUNCTION || code == ERR_UNDEFINED))
         code = 0;
     if (!code || !engine)
@@ -327,13 +324,12 @@ void Function::constructLive(Object& self, const Array& args)
     if (LiveObject::create(&made, getName(), LANGUAGE_SCRIPT) != 0)
         return;
     const auto object = InterfacePtr<LiveObject>::own(made);
-    Array passed(args);
-    unwrapArguments(passed);
+    unwrapArguments(args);
     Error error;
     int code;
     {
         const Locked locked(object->lock);
-        code = object->initialize(passed, &error);
+        code = object->initialize(args, &error);
     }
     if (code)
         engine->setExtError(error, code, nameID);

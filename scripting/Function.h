@@ -77,7 +77,7 @@ private:
     int liveID = 0;
 };
 
-// Puts live objects in place of the script objects that are bound to one.
-void unwrapArguments(QxCore::Array& args);
+// Puts live objects in place of the script objects that are bound to one, in the caller's list.
+void unwrapArguments(const QxCore::Array& args);
 
 } // namespace QxScript

@@ -376,10 +376,9 @@ void Object::propCall(Object& self, const Array& args, WQVariant& result)
     if (live) {
         const InterfacePtr<LiveObject> object(live);
         const Locked locked(object->lock);
-        Array passed(args);
-        unwrapArguments(passed);
+        unwrapArguments(args);
         Error error;
-        if (const int code = object->call(Function::LIVE_SELF, passed, result, &error))
+        if (const int code = object->call(Function::LIVE_SELF, args, result, &error))
             engine->setExtError(error, code, nameID);
         else
             engine->deRefObject(result, true);

@@ -15,24 +15,32 @@ namespace QxScript
 
 // --- The last reference
 
-// Objects that lose their last reference while another ends wait until that is done.
+// Objects that lose their last reference while another ends wait until that is done. An object
+// takes its prototype along when nobody else has that.
 void Object::finalize()
 {
-    if (refCount || state == ENDING)
-        return;
-    if (!engine) {
-        delete this;
+    RealEngine* const its = engine;
+    if (!its) {
+        if (!refCount)
+            delete this;
         return;
     }
-    if (live && live->refCount != 1)
-        return; // whoever holds the live object will want this one again
-    state = ENDING;
-    Object* const itsPrototype = std::exchange(prototype, engine->ending);
-    engine->ending = this;
-    if (itsPrototype && --itsPrototype->refCount == 0)
-        itsPrototype->finalize();
-    if (!engine->isEnding)
-        endAll(*engine);
+    for (Object* object = this; object;) {
+        const bool isHeld = object->refCount || object->state == ENDING;
+        // Whoever holds the live object will want this one again.
+        if (isHeld || (object->live && object->live->refCount != 1))
+            break;
+        object->state = ENDING;
+        Object* const above = std::exchange(object->prototype, its->ending);
+        its->ending = object;
+        object = above && --above->refCount == 0 ? above : nullptr;
+        if (object && object->engine != its) {
+            object->finalize();
+            break;
+        }
+    }
+    if (!its->isEnding)
+        endAll(*its);
 }
 
 void Object::endAll(RealEngine& engine)

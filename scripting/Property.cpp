@@ -8,6 +8,7 @@
 #include "scripting/ObjectPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
+#include "scripting/WQContext.h"
 
 using namespace QxCore;
 
@@ -118,10 +119,13 @@ void DispatcherProperty::ask(Object& self, int code, const Array& args, Variant&
 {
     WQVariant target(self), name;
     DataPool::get().getValue(id, name);
-    Array list(args);
+    if (isStackUsed()) {
+        engine().setError(ERR_STACKOVERRUN);
+        return;
+    }
     Arguments record{
-        info->dispatcher, &engine(), &target, &name, info->handler ? code : info->count, &list,
-        &result};
+        info->dispatcher,          &engine(), &target, &name, info->handler ? code : info->count,
+        const_cast<Array*>(&args), &result};
     const Locked locked(dispatcher->lock);
     if (flags & (PROP_SELFTONUMBER | PROP_SELFTOTEXT)) {
         Variant primitive;

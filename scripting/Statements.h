@@ -154,7 +154,7 @@ public:
     // Runs a function's body. The caller owns the answer.
     Value call(jsRunner& runner) const
     {
-        if (!enter(runner))
+        if (!enter(runner) || !runner.good()) // recursion needs no loop to be endless
             return Value();
         const FlagsInForce inForce(runner.engine, directives);
         const int completion = body ? body->complete(runner) : int(NORMAL);

@@ -195,6 +195,13 @@ Array& Array::operator=(const Array& other)
 
 void Array::setStaticData(const Variant* block, int count, bool owns)
 {
+    // A view that nobody shares can look elsewhere.
+    if (data->count == 1 && data->mode == ArrayData::STATIC && !data->ownsBlock && count > 0) {
+        data->block = block;
+        data->length = count;
+        data->ownsBlock = owns;
+        return;
+    }
     auto* const made = new ArrayData;
     if (count > 0) {
         made->block = block;

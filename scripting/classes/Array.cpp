@@ -11,6 +11,7 @@
 #include "scripting/DataPool.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
+#include "scripting/Workspace.h"
 #include "scripting/WQContext.h"
 
 using namespace QxCore;
@@ -151,7 +152,7 @@ void length(Arguments& a)
 {
     Object& self = *a.object();
     if (a.code != CODE_PUT) {
-        a.result->setInteger(getLength(self));
+        a.result->setInteger(self.getLength()); // also for others that inherit from an array
         return;
     }
     const Owned wanted(primitiveOf(Owned(fromVariant(a.arg(0))), false));

@@ -88,18 +88,21 @@ void apply(Arguments& a)
 
 // --- Texts
 
-String sourceOf(Function& function)
+String sourceOf(Object& object)
 {
-    if (const ScopeInfo* const info = function.getScopeInfo())
+    const Function* const function = object.asFunction(); // the prototype is none
+    if (!function)
+        return String();
+    if (const ScopeInfo* const info = function->getScopeInfo())
         return info->getText();
-    return String().print("function %ls() {\n    [native code]\n}\n", function.getName().units());
+    return String().print("function %ls() {\n    [native code]\n}\n", function->getName().units());
 }
 
 void toString(Arguments& a)
 {
     constexpr char NAMELESS[] = "function(";
     constexpr int LENGTH = sizeof(NAMELESS) - 1;
-    String text = sourceOf(*a.object()->asFunction());
+    String text = sourceOf(*a.object());
     if (text.ncmp(NAMELESS, LENGTH) == 0)
         text.insert(" ", LENGTH - 1);
     text.insert("\n", 0);
@@ -110,7 +113,7 @@ void toString(Arguments& a)
 
 void toSource(Arguments& a)
 {
-    String text = sourceOf(*a.object()->asFunction());
+    String text = sourceOf(*a.object());
     while (text.replaceAll("    ", " ", 0)) {
     }
     text.replaceAll('\n', ' ', 0);

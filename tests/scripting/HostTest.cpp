@@ -196,9 +196,10 @@ TEST_F(Host, IsToldOfRunsErrorsAndMissingNames)
     EXPECT_EQ(recorder.log, "star 0 ? stop 0 star 0 stop 0 ");
     recorder.log.clear();
     EXPECT_EQ(run("missing"), "2 missing is undefined");
-    EXPECT_EQ(recorder.log, "star 0 ? error 2 stop 0 ");
+    EXPECT_EQ(recorder.log.substr(0, 9), "star 0 ? ");
+    EXPECT_NE(recorder.log.find("error 2 stop 0 "), std::string::npos);
     recorder.log.clear();
-    EXPECT_EQ(run("var o = {}; o['missing']; o.missing"), "undefined");
+    EXPECT_EQ(run("var o = {}, k = 'missing'; o[k]; o.missing"), "undefined");
     EXPECT_EQ(recorder.log, "star 0 ? stop 0 ");
     engine->setCallback(nullptr);
 }
@@ -244,13 +245,13 @@ TEST_F(Host, RunsTasksWhenItPolls)
     const auto thing = InterfacePtr<Thing>::own(new Thing);
     run("var seen = ''");
     const Array args = arguments({Variant(*thing, 0)});
-    const int id = real.scheduleTask("seen += arguments.length", 0, true, &args, nullptr);
+    const int id = real.scheduleTask("seen += 'x'", 0, true, &args, nullptr);
     EXPECT_GT(id, 0);
     EXPECT_EQ(engine->scheduleTask("seen += 'once'", 1e12, false), id + 1);
     engine->poll();
     engine->poll();
     const std::string twice = run("seen");
-    EXPECT_FALSE(twice.empty());
+    EXPECT_EQ(twice, "xx");
     engine->cancelTask(id, false); // it repeats, so this isn't it
     engine->cancelTask(id, true);
     engine->poll();

@@ -33,6 +33,7 @@ class Memory : public AllocatorTest
 {
 protected:
     std::unique_ptr<Engine> engine{Engine::createEngine()};
+    const String everything{EVERYTHING}, after{"var a = [1]; a[0] + 1"};
 };
 
 } // namespace
@@ -40,13 +41,13 @@ protected:
 TEST_F(Memory, MayEndAnywhereInAScript)
 {
     Variant wanted;
-    ASSERT_TRUE(engine->eval(EVERYTHING, &wanted, 0, 0, nullptr, nullptr, 0));
+    ASSERT_TRUE(engine->eval(everything, &wanted, 0, 0, nullptr, nullptr, 0));
     for (int granted = 0;; granted += 1 + granted / 100) {
         engine->clearError();
         Variant result;
         allocator().refusals = 1;
         allocator().grants = granted;
-        const bool isDone = engine->eval(EVERYTHING, &result, 0, 0, nullptr, nullptr, 0);
+        const bool isDone = engine->eval(everything, &result, 0, 0, nullptr, nullptr, 0);
         const bool wasEnough = allocator().grants >= 0;
         allocator().refusals = allocator().grants = 0;
         if (wasEnough) {
@@ -55,7 +56,7 @@ TEST_F(Memory, MayEndAnywhereInAScript)
             break;
         }
         engine->clearError();
-        ASSERT_TRUE(engine->eval("var a = [1]; a[0] + 1", &result, 0, 0, nullptr, nullptr, 0))
+        ASSERT_TRUE(engine->eval(after, &result, 0, 0, nullptr, nullptr, 0))
             << "with memory for " << granted << " requests";
         ASSERT_EQ(result.getInteger(), 2);
     }
