@@ -129,12 +129,16 @@ void Engine::complete(const String& source, int line, int start, int column, int
 
 void Engine::setError(int code, const String& text, int line, bool isMessage)
 {
-    if (!admits(code))
+    // The text of an error may be looked for with this engine's help. What goes wrong then doesn't
+    // count.
+    if (isRecording || !admits(code))
         return;
+    isRecording = true;
     const Localizer* const before = localizer ? Localizer::set(localizer) : nullptr;
     error.push(code, text, nullptr, !isMessage);
     if (localizer)
         Localizer::set(before);
+    isRecording = false;
     complete(String(), line, 0, 0, 0);
 }
 

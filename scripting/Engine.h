@@ -235,6 +235,7 @@ private:
     mutable RuntimeError errorInfo;
     Callback* callback = nullptr;
     const QxCore::Localizer* localizer = nullptr;
+    bool isRecording = false; // an error is being recorded
     const int id;
     int debugLevel = 0;
     int profilingLevel = 0;

@@ -121,7 +121,12 @@ ScopeNode* ParserAPI::parse(const String& text) const
 {
     const StackBound bound(StackBound::DEFAULT);
     Error error;
-    std::unique_ptr<ScopeNode> tree = jsParser(engine, text, error).parse();
+    std::unique_ptr<ScopeNode> tree;
+    try {
+        tree = jsParser(engine, text, error).parse();
+    } catch (...) {
+        engine.setException();
+    }
     if (error.code())
         engine.setError(error);
     return tree.release();

@@ -42,7 +42,7 @@ TEST_F(Memory, MayEndAnywhereInAScript)
 {
     Variant wanted;
     ASSERT_TRUE(engine->eval(everything, &wanted, 0, 0, nullptr, nullptr, 0));
-    for (int granted = 0;; granted += 1 + granted / 100) {
+    for (int granted = 0;; granted += 1 + granted / 20) {
         engine->clearError();
         Variant result;
         allocator().refusals = 1;

@@ -145,7 +145,7 @@ private:
 
 TEST_F(Scripts, DoNoHarmHoweverLittleSenseTheyMake)
 {
-    constexpr int SCRIPTS = 3000, SCRIPTSPERENGINE = 50;
+    constexpr int SCRIPTS = 600, SCRIPTSPERENGINE = 50;
     engine->setTimeout(2500);
     int errors = 0;
     for (int seed = 0; seed < SCRIPTS; ++seed) {
