@@ -196,7 +196,7 @@ Array& Array::operator=(const Array& other)
 void Array::setStaticData(const Variant* block, int count, bool owns)
 {
     // A view that nobody shares can look elsewhere.
-    if (data->count == 1 && data->mode == ArrayData::STATIC && !data->ownsBlock && count > 0) {
+    if (data->count == 1 && data->block && !data->ownsBlock && count > 0) {
         data->block = block;
         data->length = count;
         data->ownsBlock = owns;
