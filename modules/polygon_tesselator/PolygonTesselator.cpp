@@ -2,6 +2,8 @@
 // the class name "polygon_tesselator".
 #include <GL/glu.h>
 
+#include <algorithm>
+#include <cmath>
 #include <deque>
 #include <memory>
 #include <new>
@@ -45,6 +47,11 @@ public:
         error = 0;
         *triangleCount = 0;
         *list = nullptr;
+        const size_t count = std::accumulate(sizes, sizes + holes + 1, size_t(0));
+        if (!std::all_of(points, points + count, [](const _point2d& point) {
+                return std::isfinite(point.x) && std::isfinite(point.y);
+            }))
+            return 0; // GLU would never end, or crash
         try {
             AddContours(points, sizes, holes + 1);
         } catch (const std::bad_alloc&) {

@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
+#include <random>
 
 #include "RunningEngine.h"
 #include "TempFolder.h"
@@ -59,6 +61,33 @@ protected:
     RunningEngine engine;
 };
 
+// A tesselator that finds one triangle in everything.
+class FeebleTesselator : public e3_TESSELATOR
+{
+public:
+    void DeleteThis() override { delete this; }
+    const char* GetInterfaceName() override { return "polygon_tesselator"; }
+    E3RESULT Tesselate(const _point2d*, const uint32_t*, uint32_t, uint32_t* count,
+                       e3_TRIANGLE** list) override
+    {
+        ++calls;
+        *count = 1;
+        *list = &only;
+        return answer;
+    }
+
+    inline static int calls;
+    inline static E3RESULT answer;
+    e3_TRIANGLE only{{0, 1, 2}};
+};
+
+e3_WORD MakeFeebleTesselator(e3_WORD message, e3_WORD, e3_WORD)
+{
+    return message == E3DLL_CREATEEXTENSION
+               ? reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new FeebleTesselator))
+               : e3_WORD(0);
+}
+
 } // namespace
 
 TEST_F(Geometry, CutsPolygonsIntoTriangles)
@@ -110,6 +139,52 @@ TEST_F(Geometry, LeavesHolesOpen)
     EXPECT_EQ(OutlineEdges(ring.list), 8);
 }
 
+// Polygons of models are rarely quite flat.
+TEST_F(Geometry, CoversBentPolygonsWhole)
+{
+    const std::vector<POINT3D> bent = {{0, 0, 0}, {29, 8, 22}, {-4, 35, 32}, {-34, 19, 9}};
+    const POINT3D outline = Cross(bent[1], bent[2]) + Cross(bent[2], bent[3]);
+    const double covered = Area(bent, Triangulate(bent, {0, 1, 2, 3}, {4}).list);
+    EXPECT_NEAR(covered, outline.Length() / 2, 0.05 * covered);
+}
+
+// A corner that is given twice has no triangle. Looking for it from other sides would take long.
+TEST(Tesselator, IsAskedOnceForAClosedContour)
+{
+    const TempFolder noModules;
+    const RunningEngine engine(noModules.path);
+    api->AddNotifyCALLBACK(MakeFeebleTesselator);
+    FeebleTesselator::calls = 0;
+    FeebleTesselator::answer = 1;
+    const std::vector<POINT3D> corners = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}};
+    EXPECT_EQ(Triangulate(corners, {0, 1, 1, 2, 0}, {5}).list.size(), 1u);
+    EXPECT_EQ(FeebleTesselator::calls, 1);
+}
+
+// Damaged models have them; careless ones cross themselves and repeat corners.
+TEST_F(Geometry, SurvivesAnyCorners)
+{
+    const float huge = 3e38f, infinite = std::numeric_limits<float>::infinity(),
+                unknown = std::numeric_limits<float>::quiet_NaN();
+    for (const float bad : {huge, infinite, unknown}) {
+        Triangulate({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0.5f, bad, 0}, {0, 1, 0}}, {0, 1, 2, 3, 4},
+                    {5});
+        _point2d flat[] = {{0, 0}, {1, 0}, {1, 1}, {0.5, bad}, {0, 1}};
+        uint32_t size = 5, count;
+        e3_TRIANGLE* triangles;
+        api->Triangulate2d(flat, &size, 1, &count, &triangles, nullptr);
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 500; ++i) {
+        std::vector<POINT3D> corners(24);
+        for (POINT3D& corner : corners)
+            corner = POINT3D(random() % 4, random() % 4, random() % 3) * (i % 2 ? 0.1f : 1e15f);
+        std::vector<uint32_t> indices(24);
+        std::iota(indices.begin(), indices.end(), 0);
+        Triangulate(corners, indices, i % 3 ? std::vector<uint32_t>{24} : std::vector{12u, 12u});
+    }
+}
+
 TEST_F(Geometry, AnswersForPolygonsThatAreNone)
 {
     const std::vector<POINT3D> line = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {0, 1, 0}};
@@ -131,35 +206,11 @@ TEST_F(Geometry, AnswersForPolygonsThatAreNone)
     EXPECT_THAT(positions.list[0].vertices, ElementsAre(0, 2, 4));
 }
 
-// A tesselator that finds one triangle in everything.
-class FeebleTesselator : public e3_TESSELATOR
-{
-public:
-    void DeleteThis() override { delete this; }
-    const char* GetInterfaceName() override { return "polygon_tesselator"; }
-    E3RESULT Tesselate(const _point2d*, const uint32_t*, uint32_t, uint32_t* count,
-                       e3_TRIANGLE** list) override
-    {
-        ++calls;
-        *count = 1;
-        *list = &only;
-        return answer;
-    }
-
-    inline static int calls;
-    inline static E3RESULT answer;
-    e3_TRIANGLE only{{0, 1, 2}};
-};
-
 TEST(Tesselator, IsAskedAgainFromOtherViewsWhenTrianglesAreMissing)
 {
     const TempFolder noModules;
     const RunningEngine engine(noModules.path);
-    api->AddNotifyCALLBACK([](e3_WORD message, e3_WORD, e3_WORD) {
-        return message == E3DLL_CREATEEXTENSION
-                   ? reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new FeebleTesselator))
-                   : e3_WORD(0);
-    });
+    api->AddNotifyCALLBACK(MakeFeebleTesselator);
     FeebleTesselator::calls = 0;
     FeebleTesselator::answer = 1;
     const std::vector<POINT3D> square = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};

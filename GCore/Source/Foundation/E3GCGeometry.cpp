@@ -7,7 +7,6 @@
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
-#include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCSceneGeometry.h"
 
 #include <algorithm>
@@ -78,6 +77,15 @@ void FitToGrid(_point2d* points, uint32_t count)
         points[i] = {(points[i].x - min.x) * GRID / size.x, (points[i].y - min.y) * GRID / size.y};
 }
 
+// Corners that repeat the one before them count once, as at the end of a closed contour.
+uint32_t CountCorners(const POINT3D* points, const uint32_t* indices, uint32_t size)
+{
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < size; ++i)
+        count += points[indices[i]] != points[indices[i ? i - 1 : size - 1]];
+    return count;
+}
+
 } // namespace
 
 // --- Triangulation
@@ -85,14 +93,14 @@ void FitToGrid(_point2d* points, uint32_t count)
 bool e3_GAPI::InitTriangulate(e3_CONTEXT* context)
 {
     while (m_btrycreate_tesselator && triangulators.size() < e3WorkerCount()) {
-        e3_PTR<e3_EXTENSION> extension(CreateExtension("polygon_tesselator"));
+        const e3_PTR<e3_EXTENSION> extension(CreateExtension("polygon_tesselator"));
         auto* const tesselator = dynamic_cast<e3_TESSELATOR*>(extension.get());
         if (!tesselator) {
             m_btrycreate_tesselator = false;
             Tell(context, TEXT_NOTESSELATOR);
             break;
         }
-        extension.release();
+        tesselator->AddRef();
         triangulators.emplace_back().tesselator.reset(tesselator);
     }
     return e3WorkerNumber() < triangulators.size();
@@ -188,21 +196,15 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     if (!flat)
         return E3_OUTOFMEMORY;
     e3_TESSELATOR* const tesselator = triangulators[e3WorkerNumber()].tesselator.get();
+    const uint32_t expected = CountCorners(points, indices, sizes[0]) - 2;
     Random15 random;
     for (int retries = 0;; ++retries) {
         const POINT3D n = POINT3D(normal).Normalize();
         const POINT3D u = (*farthest - centroid).Normalize();
         const POINT3D v = Cross(n, u).Normalize();
-        MATRIX3D frame;
-        for (int axis = 0; axis < 3; ++axis) {
-            frame.m[axis][0] = u[axis];
-            frame.m[axis][1] = v[axis];
-            frame.m[axis][2] = n[axis];
-        }
-        frame.Invert();
         for (uint32_t i = 0; i < total; ++i) {
-            const POINT3D point = frame.PointTransform(points[indices[i]]);
-            flat[i] = {point.x, point.y};
+            const POINT3D point = points[indices[i]] - centroid;
+            flat[i] = {Dot(point, u), Dot(point, v)};
         }
         FitToGrid(flat.get(), total);
 
@@ -225,7 +227,7 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
 
         // A simple polygon of n corners has n - 2 triangles. With fewer or more its projection
         // overlaps itself, so look at it from elsewhere.
-        if (contourCount > 1 || *triangleCount == sizes[0] - 2)
+        if (contourCount > 1 || *triangleCount == expected)
             break;
         if (retries == MAXRETRIES) {
             if (context)

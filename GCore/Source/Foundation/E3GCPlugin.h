@@ -93,7 +93,8 @@ public:
     int loadDepth = 0;   // a module may call the engine while it starts
     bool enabled = true; // false: its formats and extensions are left out
     bool inFolder = false;
-    std::vector<FILETYPE> displaced; // formats of other modules that this one takes over at its start
+    std::vector<FILETYPE>
+        displaced; // formats of other modules that this one takes over at its start
 
 private:
     e3_PLUGINSTATE Start();

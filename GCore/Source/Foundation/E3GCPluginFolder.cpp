@@ -114,8 +114,8 @@ void e3_GAPI::TakeBack(e3_PLUGIN* refused)
             *type = format;
 }
 
-// Files that have changed get a new record. But a module that is loaded stays until the engine ends,
-// since objects of its classes may be in use.
+// Files that have changed get a new record. But a module that is loaded stays until the engine
+// ends, since objects of its classes may be in use.
 int e3_GAPI::LoadCache(const wchar_t* folder, const wchar_t*)
 {
     for (const MODULEFILE& file : FindModules(folder)) {

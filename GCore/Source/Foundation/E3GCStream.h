@@ -65,8 +65,8 @@ public:
     bool IsTypeOf(const char* name) override;
 
     // --- What each kind of stream does for itself. Reads that come up short fill the rest with
-    // zeros; once the status is set, reads and writes fail until a Reset or a successful Seek. After
-    // a failed write they fail until the end. Seek calls ClearStatus, and Write SetLost.
+    // zeros; once the status is set, reads and writes fail until a Reset or a successful Seek.
+    // After a failed write they fail until the end. Seek calls ClearStatus, and Write SetLost.
     virtual int Seek(int offset, seek_modes mode) = 0; // the new position, or -1
     virtual int GetPos() = 0;
     virtual int GetSize() = 0;
@@ -79,7 +79,7 @@ public:
 
     // --- Built on these
     virtual int GetStatus(); // 0: good
-    virtual bool Reset(); // false when something written is lost
+    virtual bool Reset();    // false when something written is lost
     virtual bool IsEOF();
     virtual int ReadLn(char* buffer, int max); // the length of the line without its end
     virtual bool WriteLnA(const char* text);
