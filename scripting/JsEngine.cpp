@@ -86,7 +86,7 @@ jsEngine::jsEngine()
 // The global object's record: everything else begins anew with it.
 Workspace* jsEngine::createWorkspace()
 {
-    lastMatch = std::make_unique<reGlobals>();
+    lastMatch = std::make_unique<reGlobals>(*this);
     return new Workspace(*this);
 }
 

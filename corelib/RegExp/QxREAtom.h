@@ -34,6 +34,7 @@ public:
     int captureCount = 1;                   // the groups and the whole match
     int flags = 0;
     Lock lock; // held during a match
+    bool isMatching = false;
 
     bool match(const String& text, int start, Capture* captures, RegExp::Patience* patience);
 

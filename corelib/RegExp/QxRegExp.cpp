@@ -30,6 +30,13 @@ Capture* RegExp::createCaptureList() const { return new Capture[data->captureCou
 bool RegExp::match(const String& text, int start, Capture& captures, Patience* patience) const
 {
     const Locked locked(&data->lock);
+    if (data->isMatching) // and asks somebody who matches the same
+        return RegExp(pattern, data->flags).match(text, start, captures, patience);
+    data->isMatching = true;
+    struct End {
+        ~End() { data.isMatching = false; }
+        RegExpData& data;
+    } const end{*data};
     return data->match(text, start, &captures, patience);
 }
 

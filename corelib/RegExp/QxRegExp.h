@@ -33,7 +33,7 @@ public:
     class Patience
     {
     public:
-        virtual bool lasts() = 0; // must not match the same expression
+        virtual bool lasts() = 0;
 
     protected:
         ~Patience() = default;

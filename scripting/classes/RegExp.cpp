@@ -417,14 +417,16 @@ String expanded(const String& replacement, const WorkText& work, const std::vect
 // --- The last match
 
 bool reGlobals::find(const RegExp& pattern, const String& subject, int start,
-                     std::vector<Capture>& found) const
+                     std::vector<Capture>& found)
 {
     found.resize(pattern.getCaptureLength());
     if ((pattern.getFlags() | forcedFlags) == pattern.getFlags())
-        return pattern.match(subject, start, found[0]);
+        return pattern.match(subject, start, found[0], this);
     return RegExp(pattern.getPattern(), pattern.getFlags() | forcedFlags)
-        .match(subject, start, found[0]);
+        .match(subject, start, found[0], this);
 }
+
+bool reGlobals::lasts() { return engine.checkState(); }
 
 void reGlobals::record(const String& subject, const std::vector<Capture>& found)
 {

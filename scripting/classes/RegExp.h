@@ -10,15 +10,18 @@
 namespace QxScript
 {
 
-// The last match of an engine. A step that finds nothing leaves it as it is.
-class reGlobals : public QxCore::Root
+// The last match of an engine. A step that finds nothing leaves it as it is. A match that takes too
+// long ends with the script's time.
+class reGlobals : public QxCore::Root, private QxCore::RegExp::Patience
 {
 public:
+    explicit reGlobals(RealEngine& engine) : engine(engine) {}
+
     // From start on. The slots are in captures afterwards.
     bool match(const QxCore::RegExp& pattern, const QxCore::String& subject, int start);
     // The same without telling RegExp of it; record does that later.
     bool find(const QxCore::RegExp& pattern, const QxCore::String& subject, int start,
-              std::vector<QxCore::Capture>& found) const;
+              std::vector<QxCore::Capture>& found);
     void record(const QxCore::String& subject, const std::vector<QxCore::Capture>& found);
 
     QxCore::String getCapture(size_t index) const; // empty for a group that took no part
@@ -29,6 +32,9 @@ public:
     int forcedFlags = 0;  // added to those of each pattern
 
 private:
+    bool lasts() override;
+
+    RealEngine& engine;
     std::vector<QxCore::Capture> spare; // what match fills
 };
 

@@ -286,6 +286,23 @@ TEST(RegularExpression, AMatchEndsWhenPatienceDoes)
     EXPECT_EQ(many.questions, 0);
 }
 
+TEST(RegularExpression, TheOneWhoIsAskedMayMatchTheSame)
+{
+    struct Matcher : RegExp::Patience {
+        explicit Matcher(const RegExp& same) : same(same) {}
+        bool lasts() override { return inner = slots(same, "xababcc"), true; }
+        const RegExp& same;
+        std::string inner;
+    };
+    const RegExp expression("(ab)*cc", 0);
+    Matcher matcher(expression);
+    Capture captures[2];
+    EXPECT_TRUE(expression.match(repeated("ab", 300) + "c abcc", 0, captures[0], &matcher));
+    EXPECT_EQ(matcher.inner, "1-7 3-5");
+    EXPECT_EQ(captures[0].start, 602);
+    EXPECT_EQ(captures[1].end, 604);
+}
+
 // Lower limits of a quantifier use the repetitions that are known, as the steps show.
 TEST(RegularExpression, AFailingSearchTakesStepsWithTheSquareAtTheMost)
 {

@@ -150,6 +150,16 @@ TEST_F(Patterns, ReplaceWhatTheyFind)
     });
 }
 
+// Some patterns have more ways to fit than anybody has time for.
+TEST_F(Patterns, EndWithTheTimeOfTheirScript)
+{
+    run("var s = 'a'; while (s.length < 1000) s += s;");
+    engine->setTimeout(5);
+    EXPECT_EQ(run("/(?:a*)*(?:a*)*(?:a*)*(a*)*b/.exec(s)").substr(0, 4), "-35 ");
+    engine->setTimeout(0);
+    EXPECT_EQ(run("/a*/.exec(s)[0].length"), "1024");
+}
+
 // Texts as long as a file must not cost more than their length.
 TEST_F(Patterns, WorkOnLongTexts)
 {
