@@ -158,10 +158,11 @@ public:
 
     Value value(jsRunner& runner) const override
     {
-        const Value* const result = update(runner);
-        return !runner.status && result ? keep(*result) : Value();
+        Owned stored;
+        const Value* const at = update(runner, &stored);
+        return runner.status ? Value() : at ? keep(*at) : stored.give();
     }
-    void execute(jsRunner& runner) const override { update(runner); }
+    void execute(jsRunner& runner) const override { update(runner, nullptr); }
     void genName(String& text) const override
     {
         target->genName(text);
@@ -171,21 +172,21 @@ public:
     }
 
 private:
-    const Value* update(jsRunner& runner) const
+    // Where the new value is. Null when it went a longer way; then stored, if given, receives it.
+    const Value* update(jsRunner& runner, Owned* stored) const
     {
         Value* at = place.find(runner);
         if (!at)
-            return updateSlowly(runner);
+            return updateSlowly(runner, stored);
         if (at->isNumeric()) {
             const Value old = *at;
             const Operated<Right> b(right, runner);
             if (Right::OWNS && !(at = place.find(runner)))
-                return storeSlowly(runner, old, b);
+                return storeSlowly(runner, old, b, stored);
             const Value result = fastResult<Kernel>(old, b);
-            if (result.tag != Value::HOLE)
-                assign(*at, result);
-            else if (!runner.status)
-                finish(runner, *at, old, b);
+            if (result.tag == Value::HOLE)
+                return runner.status ? nullptr : finish(runner, at, old, b, stored);
+            assign(*at, result);
             return at;
         }
         Owned old(keep(*at));
@@ -193,7 +194,7 @@ private:
         if (runner.status)
             return nullptr;
         if (Right::OWNS && !(at = place.find(runner)))
-            return storeSlowly(runner, old, b);
+            return storeSlowly(runner, old, b, stored);
         if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
             // Nothing is copied when only the variable has the text.
             if (at->tag == Value::TEXT && at->pointer == old->pointer)
@@ -201,36 +202,37 @@ private:
             assign(*at, appended(old.give(), b));
             return at;
         }
-        finish(runner, *at, old, b);
+        return finish(runner, at, old, b, stored);
+    }
+
+    // The operators of objects run scripts, too.
+    const Value* finish(jsRunner& runner, Value* at, Value old, Value b, Owned* stored) const
+    {
+        if (old.tag == Value::OBJECT || b.tag == Value::OBJECT)
+            return storeSlowly(runner, old, b, stored);
+        const Value result = binary(runner, Kernel::OPERATION, old, b);
+        assign(*at, result);
         return at;
     }
 
-    // The operator may run scripts, too.
-    void finish(jsRunner& runner, Value& at, Value old, Value b) const
-    {
-        if (old.tag != Value::OBJECT && b.tag != Value::OBJECT) {
-            const Value result = binary(runner, Kernel::OPERATION, old, b);
-            assign(at, result);
-        } else {
-            storeSlowly(runner, old, b);
-        }
-    }
-
-    const Value* storeSlowly(jsRunner& runner, Value old, Value b) const
+    const Value* storeSlowly(jsRunner& runner, Value old, Value b, Owned* stored) const
     {
         Owned result(binary(runner, Kernel::OPERATION, old, b));
-        if (!runner.status)
-            target->store(runner, result.give());
-        return place.find(runner);
+        if (runner.status)
+            return nullptr;
+        if (stored)
+            *stored = keep(result);
+        target->store(runner, result.give());
+        return nullptr;
     }
 
-    const Value* updateSlowly(jsRunner& runner) const
+    const Value* updateSlowly(jsRunner& runner, Owned* stored) const
     {
         const Owned old(target->value(runner));
         if (runner.status)
             return nullptr;
         const Operated<Right> b(right, runner);
-        return runner.status ? nullptr : storeSlowly(runner, old, b);
+        return runner.status ? nullptr : storeSlowly(runner, old, b, stored);
     }
 
     const OpPtr target;

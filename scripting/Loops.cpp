@@ -220,11 +220,14 @@ private:
             return true;
         }
         const Owned now(at ? keep(*at) : variable->value(runner));
-        const double number = numberOf(now) + increment.asNumber();
+        const double number = numberOf(now);
         if (runner.status)
             return false;
-        variable->store(runner, Value::compact(number));
-        return !runner.status && counter.find(runner);
+        variable->store(runner, Value::compact(number + increment.asNumber()));
+        if (runner.status || counter.find(runner))
+            return !runner.status;
+        const Owned stored(variable->value(runner)); // somebody may have refused it
+        return !runner.status && numberOf(stored) != number;
     }
 
     const OpPtr variable;

@@ -114,6 +114,10 @@ TEST_F(Compiler, NamesAreThoseOfTheirFunction)
          "kept"},
         {"function i() { const c = 1; c = 2; return c } i()", "1"},
         {"function j() { const c = 1; return (function () { c = 2; return c })() } j()", "1"},
+        {"function r(o) { var a = 1, t = ''; with (o) { t += (a += 1); for (var i = 0; i < 3; i++) "
+         "t "
+         "+= i; } return t } r({})",
+         "2012"},
         {"function k(a, a) { return a } k(1, 2)", "2"},
         {"function l() { return m(); function m() { return 'hoisted' } } l()", "hoisted"},
         {"function n() { var x = 1; return delete x } n()", "false"},
