@@ -264,10 +264,13 @@ public:
     {
         if (!enter(runner))
             return FAILED;
-        if (runner.topLevel)
+        if (runner.topLevel) {
+            // The result before goes first: while it shares a text, that can't grow in place.
+            assign(runner.result, Value());
             assign(runner.result, expression->value(runner));
-        else
+        } else {
             expression->execute(runner);
+        }
         return runner.status;
     }
 

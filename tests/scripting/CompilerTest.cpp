@@ -134,3 +134,9 @@ TEST_F(Compiler, NamesAreThoseOfTheirFunction)
     for (const Case& row : rows)
         EXPECT_EQ(run(row.script), row.outcome) << row.script;
 }
+
+// The value of the last statement must not hold on to a text that grows.
+TEST_F(Compiler, TextsGrowInPlaceAtTheTopLevel)
+{
+    EXPECT_EQ(run("var s = '', i; for (i = 0; i < 1000000; i++) s += 'abcd'; s.length"), "4000000");
+}
