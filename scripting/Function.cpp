@@ -122,7 +122,8 @@ Value Function::call(Value self, const Value* args, int count)
 {
     if (!engine)
         return Value();
-    const bool isMethod = kind & (PROP_SELFTONUMBER | PROP_SELFTOTEXT);
+    // Static ones have nothing to do with the object that they are called on.
+    const bool isMethod = !(kind & PROP_STATIC) && kind & (PROP_SELFTONUMBER | PROP_SELFTOTEXT);
     if (quick && !(isMethod && self.tag == Value::OBJECT)) {
         bool isPlain = true;
         for (int i = 0; i < count; ++i)

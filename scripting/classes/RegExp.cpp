@@ -44,7 +44,14 @@ int getLastIndex(Object& object)
     return number >= 0 && number <= NOWHERE ? static_cast<int>(number) : NOWHERE;
 }
 
-void setLastIndex(Object& object, int index) { object.write(lastIndexID(), Value(index)); }
+void setLastIndex(Object& object, int index)
+{
+    Property* const property = object.own(lastIndexID());
+    if (property && !(property->flags & HARDWRITE))
+        assign(property->value, Value(index));
+    else
+        object.write(lastIndexID(), Value(index));
+}
 
 bool isGlobal(const RegExp& pattern, const reGlobals& globals)
 {
@@ -96,8 +103,8 @@ Value toResult(RealEngine& engine, ValueList& list, int index, const String& tex
     static const int indexID = DataPool::get().add("index");
     static const int inputID = DataPool::get().add("input");
     const Value result = list.toArray(engine);
-    result.asObject()->write(indexID, Value(index));
-    result.asObject()->write(inputID, Value(text));
+    result.asObject()->append(indexID, Value(index), 0);
+    result.asObject()->append(inputID, Value(text), 0);
     return result;
 }
 
@@ -190,6 +197,7 @@ Value execute(Object& self, const RegExp& pattern, const String& text)
         return Value::null();
     const Capture all = globals.captures[0];
     ValueList list;
+    list.values.reserve(globals.captures.size());
     for (const Capture& slot : globals.captures)
         list.add(slot.start < 0 ? Value(String()) : partOf(text, slot));
     const Value result = toResult(*self.getEngine(), list, all.start, text);
@@ -317,8 +325,12 @@ public:
     WorkText(const String& text, bool looksBack) : rest(text), looksBack(looksBack) {}
 
     // What scripts see: the text with what has been replaced so far.
-    String whole() const { return done + rest.substr(at); }
-    int length() const { return done.length() + rest.length() - at; }
+    String whole() const
+    {
+        String all(done);
+        all.add(rest.units() + at, rest.length() - at);
+        return all;
+    }
     const String& subject() const { return rest; }
     int position() const { return at; }
     // Where a place in the subject lies in the whole text.
@@ -430,8 +442,9 @@ bool reGlobals::lasts() { return engine.checkState(); }
 
 void reGlobals::record(const String& subject, const std::vector<Capture>& found)
 {
-    text = subject;
+    text = left = subject;
     captures = found;
+    leftEnd = found[0].start;
 }
 
 bool reGlobals::match(const RegExp& pattern, const String& subject, int start)
@@ -439,7 +452,8 @@ bool reGlobals::match(const RegExp& pattern, const String& subject, int start)
     if (!find(pattern, subject, start, spare))
         return false;
     captures.swap(spare);
-    text = subject;
+    text = left = subject;
+    leftEnd = captures[0].start;
     return true;
 }
 
@@ -473,8 +487,8 @@ void jsRegExpClass::get(Arguments& a)
         text = globals.getCapture(0);
     else if (a.code == CODE_LASTPAREN && globals.captures.size() > 1)
         text = globals.getCapture(globals.captures.size() - 1);
-    else if (a.code == CODE_LEFT && all.start > 0)
-        text = globals.text.substr(0, all.start);
+    else if (a.code == CODE_LEFT)
+        text = globals.left.substr(0, globals.leftEnd);
     else if (a.code == CODE_RIGHT && all.start >= 0)
         text = globals.text.substr(all.end);
     else if (a.code == CODE_INPUT)
@@ -566,9 +580,8 @@ Value jsRegExpClass::stringReplace(const String& text, Object& object, const Str
     reGlobals& globals = globalsOf(object);
     const bool isPlain = replacement.find('$') < 0;
     WorkText work(text, looksBack(pattern.getPattern()));
-    std::vector<Capture> slots;
-    Capture last; // in the text as it is in the end
-    String lastMatch;
+    std::vector<Capture> slots, last; // those of the last match
+    int leftEnd = 0, skipped = 0;
     while (engine.good() && globals.find(pattern, work.subject(), work.position(), slots)) {
         const Capture all = slots[0];
         String given = replacement;
@@ -585,18 +598,20 @@ Value jsRegExpClass::stringReplace(const String& text, Object& object, const Str
         } else {
             if (!isPlain)
                 given = expanded(replacement, work, slots);
-            last.start = all.start + work.offset();
-            last.end = last.start + given.length();
-            lastMatch = work.subject().substr(all.start, all.end - all.start);
-            globals.captures = moved(slots, work.offset());
+            leftEnd = all.start + work.offset();
+            skipped = text.length() - work.subject().length();
+            last.swap(slots);
         }
         work.replace(all, given);
         if (!(pattern.getFlags() & RegExp::GLOBAL) || work.position() >= work.subject().length())
             break;
     }
     const String result = work.whole();
-    if (last.start >= 0)
-        globals.text = result.substr(0, last.start) + lastMatch + result.substr(last.end);
+    if (!last.empty()) {
+        globals.record(text, moved(last, skipped));
+        globals.left = result;
+        globals.leftEnd = leftEnd;
+    }
     return Value(result);
 }
 

@@ -27,7 +27,10 @@ public:
     QxCore::String getCapture(size_t index) const; // empty for a group that took no part
 
     std::vector<QxCore::Capture> captures;
-    QxCore::String text;  // that they lie in
+    QxCore::String text; // that they lie in
+    // What stands before the match, up to leftEnd: behind a replacement, the replaced text.
+    QxCore::String left;
+    int leftEnd = 0;
     QxCore::String input; // what scripts set, for exec without a text
     int forcedFlags = 0;  // added to those of each pattern
 
