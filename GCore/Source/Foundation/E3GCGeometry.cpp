@@ -48,17 +48,17 @@ void Tell(e3_CONTEXT* context, int text)
 // Marks the edges that join neighbours of one contour.
 void MarkOutline(e3_TRIANGLE* triangles, const uint32_t* sizes, uint32_t contourCount)
 {
+    std::vector<uint32_t> ends(contourCount);
+    std::partial_sum(sizes, sizes + contourCount, ends.begin());
     for (; triangles; triangles = triangles->next) {
         triangles->edges = 0;
         for (int k = 0; k < 3; ++k) {
             const auto [i, j] =
                 std::minmax({triangles->vertices[k], triangles->vertices[(k + 1) % 3]});
-            uint32_t start = 0;
-            for (uint32_t contour = 0; contour < contourCount; start += sizes[contour++]) {
-                const uint32_t end = start + sizes[contour];
-                if (i >= start && j < end && (j == i + 1 || (i == start && j == end - 1)))
-                    triangles->edges |= 1 << k;
-            }
+            const size_t contour = std::upper_bound(ends.begin(), ends.end(), i) - ends.begin();
+            const uint32_t end = ends[contour], start = end - sizes[contour];
+            if (j < end && (j == i + 1 || (i == start && j == end - 1)))
+                triangles->edges |= 1 << k;
         }
     }
 }
@@ -94,14 +94,14 @@ bool e3_GAPI::InitTriangulate(e3_CONTEXT* context)
 {
     while (m_btrycreate_tesselator && triangulators.size() < e3WorkerCount()) {
         const e3_PTR<e3_EXTENSION> extension(CreateExtension("polygon_tesselator"));
-        auto* const tesselator = dynamic_cast<e3_TESSELATOR*>(extension.get());
+        const e3_PTR<e3_TESSELATOR> tesselator =
+            e3Share(dynamic_cast<e3_TESSELATOR*>(extension.get()));
         if (!tesselator) {
             m_btrycreate_tesselator = false;
             Tell(context, TEXT_NOTESSELATOR);
             break;
         }
-        tesselator->AddRef();
-        triangulators.emplace_back().tesselator.reset(tesselator);
+        triangulators.push_back({tesselator, {}});
     }
     return e3WorkerNumber() < triangulators.size();
 }
