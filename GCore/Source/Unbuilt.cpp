@@ -39,8 +39,6 @@ void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
 
 bool TSCENE3D::IsOnlyOneWidget() { return false; }
 
-bool TOBJ3D::CheckMatrixCache(e3_VIEWPORT*, const MATRIX3D*) { return Unbuilt(); }
-
 // --- View
 
 // clang-format off: a line each
@@ -154,31 +152,9 @@ void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
 // --- Viewports
 
 
-// --- Meshes: geometry cache, smoothing
-
-void TOBJ3D::SetSmooth(float) { Unbuilt(); }
-void TOBJ3D::Update(uint32_t) { Unbuilt(); }
-E3RESULT TOBJ3D::UpdateGeometryCache(uint32_t, const MATRIX3D*, e3_VIEWPORT*, e3_CONTEXT*)
-{
-    return Unbuilt();
-}
-uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE, uint32_t) { return Unbuilt(); }
-int TOBJ3D::ReplaceMaterials() { return Unbuilt(); }
-POINT3D TOBJ3D::CalcTriangleNormal(uint32_t, const MATRIX3D*) { return Unbuilt(); }
-std::unique_ptr<uint32_t[]> TOBJ3D::Generate3DSSmGroup(uint32_t) { return Unbuilt(), nullptr; }
-
-// --- Meshes: drawing and picking
+// --- Meshes: picking
 
 bool TOBJ3D::HitTest(e3_HITTEST*, const MATRIX3D*) { return Unbuilt(); }
-E3RESULT TOBJ3D::PreRender(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC2&, e3_CONTEXT*)
-{
-    return Unbuilt();
-}
-E3RESULT TOBJ3D::Render(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC&, e3_CONTEXT*)
-{
-    return Unbuilt();
-}
-bool TOBJ3D::CalcBumpTangents(uint32_t, POINT3D*, RTriTangent*) { return Unbuilt(); }
 
 // --- Meshes: files, conversion, splitting
 

@@ -8,6 +8,7 @@
 #include "Foundation/E3GCLanguage.h"
 #include "Graph/E3GCShader.h"
 #include "Scene/E3GCScene.h"
+#include "View/E3GCLens.h"
 
 namespace
 {
@@ -170,6 +171,8 @@ MESHITEM* TOBJ3D::CreateItem(MESHITEMINFO* info, bool keep)
     const bool isNew = !item;
     bool done;
     if (isNew) {
+        if (info->flags & e3_ITEMFLAG_LISTS && info->parentid == e3_ITEM_FACES)
+            ForgetHoles(); // the new lists have only the faces' own corners
         item = &items.emplace_back(*info);
         info->buffer = {};
         if (!item->buffer)

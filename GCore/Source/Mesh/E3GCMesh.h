@@ -18,6 +18,7 @@
 #include <vector>
 
 class CAMERATRANSFORM;
+struct CAMERAKEY;
 class e3_SHADER;
 class e3_XMLNODE;
 struct ANGLEAXIS;
@@ -69,6 +70,7 @@ enum e3_MESHSTATE : uint32_t {
 
 // Bits of meshopts.
 enum e3_MESHOPT : uint32_t {
+    e3_MESHOPT_BACKGROUND = 0x04000000, // the cached colours were made for a flat background
     e3_MESHOPT_TINTS = 0x18000000,      // GetColorsMode of the cached colours
     e3_MESHOPT_OUTLINE = 0x20000000,    // e3_PARAM_OUTLINE
     e3_MESHOPT_ALLEDGES = 0x40000000,   // the edge list has hidden edges too, for silhouettes
@@ -230,9 +232,17 @@ public:
     {
         return faces[tris[triangle].face][GetTriCorner(triangle, corner)];
     }
+    // Its middle; from holds the mesh's points, or where they have moved.
+    POINT3D GetTriMiddle(uint32_t triangle, const POINT3D* from) const
+    {
+        return (from[GetTriPoint(triangle, 0)] + from[GetTriPoint(triangle, 1)] +
+                from[GetTriPoint(triangle, 2)]) /
+               3;
+    }
 
-    // Changes whenever something that is made from the mesh would come out differently. No two meshes
-    // ever have the same one, so what is kept by address and revision never fits another mesh.
+    // Changes whenever something that is made from the mesh would come out differently. No two
+    // meshes ever have the same one, so what is kept by address and revision never fits another
+    // mesh.
     uint64_t revision = NewRevision();
     static uint64_t NewRevision();
 
@@ -274,22 +284,22 @@ public:
 
     // The geometry cache. cacheflags (of e3_OBJECT) tells which colours, normals and flags are
     // valid; triangles, edges, render vertices and screen points are valid while they exist.
-    std::unique_ptr<RTri[]> tris;
-    std::unique_ptr<uint32_t[]> tricorners; // three a triangle; null: always 0, 1, 2
+    RArray<RTri> tris;
+    RArray<uint32_t> tricorners; // three a triangle; null: always 0, 1, 2
     uint32_t tricount = 0;
     int32_t firsttransparent = 0; // opaque triangles come first; -1: all are opaque
-    std::unique_ptr<POINT3D[]> trinormals;
-    std::unique_ptr<REdge[]> edges;
+    RArray<POINT3D> trinormals;
+    RArray<REdge> edges;
     uint32_t edgecount = 0;
-    std::unique_ptr<RNormal[]> rverts;
+    RArray<RNormal> rverts;
     uint32_t rvcount = 0;
-    std::unique_ptr<POINT3D[]> vnormals;
+    RArray<POINT3D> vnormals;
     uint32_t vncount = 0;
-    std::unique_ptr<RVert[]> pverts;        // one a point
-    std::unique_ptr<RVertColor[]> rvcolors; // one a render vertex
-    std::unique_ptr<RColor[]> rvbackcolors; // null: back sides aren't coloured
-    std::unique_ptr<RColor[]> facetcolors;  // one a triangle
-    std::unique_ptr<RColor[]> facetbackcolors;
+    RArray<RVert> pverts;        // one a point
+    RArray<RVertColor> rvcolors; // one a render vertex
+    RArray<RColor> rvbackcolors; // null: back sides aren't coloured
+    RArray<RColor> facetcolors;  // one a triangle
+    RArray<RColor> facetbackcolors;
     BOX3D bbox;
     uint32_t renderstate = 0; // e3_MESHSTATE
     uint32_t meshopts = 0;    // e3_MESHOPT
@@ -464,8 +474,7 @@ public:
     bool ProcessHole(int face, int contours, int total);
     void TestTriangles(const wchar_t* name);
     bool BuildEdgeList(bool silhouette);
-    E3RESULT ConstructSmoothGroups(float cosine, e3_MEM* memory, SMOOTH_MODE mode,
-                                   e3_CONTEXT* context);
+    E3RESULT ConstructSmoothGroups(float cosine, SMOOTH_MODE mode, e3_CONTEXT* context);
     void SetSmooth(float angle); // radians; below 0: the scene's
 
     // Mode 1: of triangles, 2: of vertices, 4: stored normals go through the matrix.
@@ -485,14 +494,14 @@ public:
     int IsWorldCameraCacheValid(const MATRIX3D* world, CAMERATRANSFORM* lens);
     void UpdateWorldCameraCache(int changes, const MATRIX3D* world, CAMERATRANSFORM* lens);
     bool CheckPerspective(uint32_t request, e3_VIEWPORT* viewport, const MATRIX3D* world);
-    bool _CheckPerspective(uint32_t request, e3_VIEWPORT* viewport, const MATRIX3D* world);
     bool PerspectivePoints(uint32_t request, e3_VIEWPORT* viewport, const MATRIX3D* world);
 
     // Answers the request for the cache that the mode needs.
-    uint32_t _PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* world,
-                        RENDER_SPEC& spec);
-    E3RESULT _Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* world, RENDER_SPEC& spec,
-                     e3_CONTEXT* context);
+    uint32_t _PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const RENDER_SPEC& spec);
+    E3RESULT RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec);
+    E3RESULT RenderSorted(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* world,
+                          RENDER_SPEC& spec, e3_CONTEXT* context);
+    E3RESULT _Render(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec); // one mode
     void RenderNormals(e3_VIEWPORT* viewport, const MATRIX3D* world);
     void RenderTangents(e3_VIEWPORT* viewport, const MATRIX3D* world);
 
@@ -502,11 +511,11 @@ public:
     float smoothcos = 0;
     e3_PTR<e3_MEM> arena; // of the scene
     e3_PTR<e3_SHADER> shader;
-    e3_PTR<e3_COLLECTION> usedmaterials;    // e3_MATERIAL*, each once
-    std::unique_ptr<uint32_t[]> vnlookup;   // the normal point that each of vnormals copies,
-                                            // or -1
-    std::unique_ptr<float[]> wcmatrix;      // what the cache was computed for: the world
-    std::unique_ptr<float[]> wccamera;      // matrix and the lens's camera key
+    e3_PTR<e3_COLLECTION> usedmaterials; // e3_MATERIAL*, each once
+    RArray<uint32_t> vnlookup;           // the normal point that each of vnormals copies,
+                                         // or -1
+    std::unique_ptr<float[]> wcmatrix;   // what the cache was computed for: the world
+    std::unique_ptr<CAMERAKEY> wccamera; // matrix and the lens's camera key
 
 protected:
     ~TOBJ3D() override;
@@ -564,7 +573,7 @@ uint32_t GetSolidFlags(TOBJ3D* mesh, uint32_t request);
 
 // Marks the triangles that face the viewer or are seen from the side.
 void BuildTriVisibilityInfo(e3_VIEWPORT* viewport, e3_MESH* mesh, const MATRIX3D* world,
-                            e3_NODE* camera, uint32_t request);
+                            uint32_t request);
 
 // 0 for equal meshes, else a code for the first difference. Flag 1 leaves out the materials.
 int CompareMesh(e3_MESH* a, e3_MESH* b, uint32_t flags);
@@ -573,7 +582,5 @@ int CompareMesh(e3_MESH* a, e3_MESH* b, uint32_t flags);
 bool CalcFaceNormal(const POINT3D* a, const POINT3D* b, const POINT3D* c, POINT3D* normal);
 bool CalcFaceNormal(const _point3d* a, const _point3d* b, const _point3d* c, _point3d* normal);
 
-// The middle of the triangle at three positions of the face's list; without them, the first three.
-void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, const uint32_t* corners,
-                       POINT3D& out);
-void GetMiddlePointI16(const POINT3D* points, const e3_FACE* face, POINT3D& out);
+// The directions in which u and v grow on a triangle.
+void ComputeBumpVectors(const POINT2D* uv, const POINT3D* p, POINT3D* tangent, POINT3D* binormal);

@@ -217,6 +217,8 @@ e3_FACE* TOBJ3D::CreateFace(uint32_t face, uint16_t id)
         !UnShareItem(id, COPY))
         return nullptr;
     e3_FACE* const element = &item->Elements<e3_FACE>()[face];
+    if (!*element && item->parentid == e3_ITEM_FACES)
+        ForgetHoles(); // the new list has only the face's own corners
     return *element || MakeList(*item, face) ? element : nullptr;
 }
 

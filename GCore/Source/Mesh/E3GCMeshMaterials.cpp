@@ -70,6 +70,26 @@ E3RESULT TOBJ3D::SetMaterial(e3_MATERIAL* newMaterial)
     return 1;
 }
 
+int TOBJ3D::ReplaceMaterials()
+{
+    int count = 1;
+    const auto replace = [&count](e3_MATERIAL*& reference) {
+        MATERIAL3D* const replacement = IsMaterialObject(reference)
+                                            ? static_cast<MATERIAL3D*>(reference)->replacement
+                                            : nullptr;
+        if (!replacement)
+            return;
+        reference = replacement;
+        ++count;
+    };
+    replace(material);
+    for (const uint16_t id : {e3_ITEM_FACEMATERIALS, e3_ITEM_LINEMATERIALS})
+        if (UnShareItem(id, static_cast<uint32_t>(-1)))
+            std::ranges::for_each(GetItem(id)->Elements<e3_MATERIAL*>(), replace);
+    OnPostReplaceMaterials();
+    return count;
+}
+
 void TOBJ3D::OnPostReplaceMaterials()
 {
     constexpr uint32_t SPOILED =

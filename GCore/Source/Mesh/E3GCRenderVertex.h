@@ -5,9 +5,24 @@
 #pragma once
 
 #include "E3Types.h"
+#include "Foundation/E3GCMemory.h"
 #include "Math/E3GCPoint.h"
 
 class e3_MATERIAL;
+
+// An array of the cache. New elements hold anything: whoever makes the array fills them all, on
+// many cores. Making one throws when memory ends.
+struct RFree {
+    void operator()(void* memory) const { free(memory); }
+};
+template<class Record> using RArray = std::unique_ptr<Record[], RFree>;
+
+template<class Record> RArray<Record> MakeRArray(size_t count)
+{
+    static_assert(std::is_trivially_copyable_v<Record>);
+    void* const memory = e3AllocLarge(count * sizeof(Record));
+    return RArray<Record>(memory ? static_cast<Record*>(memory) : throw std::bad_alloc());
+}
 
 // Parts of the cache. A request names what is needed, a mesh's cacheflags what is valid, a flush
 // what a change has spoiled.

@@ -108,9 +108,9 @@ enum RENDER_DRAW : uint16_t {
     RENDER_DRAW_SKINWEIGHTS = 0x40,
     RENDER_DRAW_MOTION = 0x80,          // the path of an animated node
     RENDER_DRAW_CONTROLMESH = 0x100,    // of a subdivided mesh
-    RENDER_DRAW_GHOST = 0x200,          // the nodes that are not selected become translucent
+    RENDER_DRAW_GHOST = 0x200,          // selected nodes become translucent
     RENDER_DRAW_HIGHLIGHT = 0x800,      // in the selection colours
-    RENDER_DRAW_GHOSTSELECTED = 0x1000, // with GHOST: the selected ones instead
+    RENDER_DRAW_GHOSTOTHERS = 0x1000,   // with GHOST: the others instead
 };
 
 struct RENDER {

@@ -1,0 +1,92 @@
+// The normals of triangles and of vertices.
+
+#include "Foundation/E3GCWorkers.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Mesh/E3GCCornerTable.h"
+#include "Mesh/E3GCMesh.h"
+
+#include <cmath>
+
+namespace
+{
+
+constexpr uint32_t NONE = 0xFFFFFFFF;
+
+template<class Point> bool UnitNormal(const _point3d& ab, const _point3d& ac, Point* normal)
+{
+    const _point3d n = Cross(ab, ac);
+    const double length = std::sqrt(Dot(n, n));
+    *normal = length == 0 ? Point(0, 0, 1) : Point(n / length);
+    return length != 0;
+}
+
+// Each vertex normal becomes the sum of its triangles' normals.
+void SumNormals(TOBJ3D& mesh)
+{
+    e3_LARGEARRAY<uint32_t> groups(3 * size_t(mesh.tricount)); // the vertex normal of each corner
+    e3Parallel(mesh.tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t triangle = begin; triangle < end; ++triangle)
+            for (int corner = 0; corner < 3; ++corner)
+                groups[3 * triangle + corner] = uint32_t(
+                    mesh.rverts[mesh.tris[triangle].rv[corner]].normal - mesh.vnormals.get());
+    });
+    const e3_GATHERING byGroup(groups.data(), uint32_t(groups.size()), mesh.vncount);
+    byGroup.Run([&](uint32_t corner, uint32_t group) {
+        mesh.vnormals[group] += mesh.trinormals[corner / 3];
+    });
+}
+
+} // namespace
+
+bool CalcFaceNormal(const POINT3D* a, const POINT3D* b, const POINT3D* c, POINT3D* normal)
+{
+    return UnitNormal(*b - *a, *c - *a, normal);
+}
+
+bool CalcFaceNormal(const _point3d* a, const _point3d* b, const _point3d* c, _point3d* normal)
+{
+    return UnitNormal(*b - *a, *c - *a, normal);
+}
+
+POINT3D TOBJ3D::CalcTriangleNormal(uint32_t triangle, const MATRIX3D* matrix)
+{
+    POINT3D normal;
+    CalcFaceNormal(&points[GetTriPoint(triangle, 0)], &points[GetTriPoint(triangle, 1)],
+                   &points[GetTriPoint(triangle, 2)], &normal);
+    return matrix ? matrix->VectorTransform(normal).Normalize() : normal;
+}
+
+void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix)
+{
+    if (!pointcount)
+        return;
+    if (mode & 1) {
+        const float sign = working == points && matrix ? matrix->Sign() : 1;
+        e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t triangle = begin; triangle < end; ++triangle) {
+                POINT3D& normal = trinormals[triangle];
+                CalcFaceNormal(&working[GetTriPoint(triangle, 0)],
+                               &working[GetTriPoint(triangle, 1)],
+                               &working[GetTriPoint(triangle, 2)], &normal);
+                if (sign < 0)
+                    normal = -normal;
+            }
+        });
+        cacheflags |= e3_CACHE_TRIANGLENORMALS;
+    }
+    if (mode & 2 && vnormals) {
+        std::fill_n(vnormals.get(), vncount, POINT3D());
+        if (!(renderstate & e3_MESHSTATE_STOREDNORMALS))
+            SumNormals(*this);
+        e3Parallel(vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t group = begin; group < end; ++group) {
+                if (const uint32_t stored = vnlookup ? vnlookup[group] : NONE; stored != NONE)
+                    vnormals[group] = mode & 4 && matrix
+                                          ? matrix->VectorTransform(normalpoints[stored])
+                                          : normalpoints[stored];
+                vnormals[group].Normalize();
+            }
+        });
+        cacheflags |= e3_CACHE_VERTEXNORMALS;
+    }
+}
