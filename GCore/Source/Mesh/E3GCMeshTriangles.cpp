@@ -212,7 +212,8 @@ private:
             if (IsFaceList(item))
                 ids.push_back(item.id);
         for (const uint16_t id : ids)
-            mesh.UnShareItem(id, -1);
+            if (!mesh.UnShareItem(id, -1))
+                throw std::bad_alloc();
     }
 
     void AddHoles(uint32_t face, uint32_t contours)
@@ -375,9 +376,10 @@ bool TOBJ3D::ProcessHole(int face, int contours, int total)
             continue;
         const e3_FACE old = lists[face];
         const bool fits = GetFaceFlags(face) & e3_FACE_HASHOLES && longSize == LongSize(old, size);
-        const auto list =
-            fits ? old
-                 : static_cast<e3_FACE>(GetArena()->GetMem(uint32_t(longSize * sizeof(uint32_t))));
+        e3_FACE list = old;
+        if (!fits) // a buffer can outlive the mesh, so lists lie in the buffer's own arena
+            list = static_cast<e3_FACE>(
+                item.buffer->GetArena()->GetMem(uint32_t(longSize * sizeof(uint32_t))));
         if (!list)
             return false;
         e3_FACE out = std::copy_n(old, size, list);
