@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <cwchar>
@@ -10,6 +11,7 @@
 #include <filesystem>
 #include <limits>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCStream.h"
@@ -272,14 +274,26 @@ bool e3CopyFile(const wchar_t* source, const wchar_t* target)
     namespace files = std::filesystem;
     if (!source || !target)
         return false;
-    const files::path from = e3Narrow(source), to = e3Narrow(target);
+    const files::path from = e3Narrow(source);
+    files::path to = e3Narrow(target);
     std::error_code error;
     if (files::equivalent(from, to, error))
         return true;
-    if (files::exists(to, error) && !files::is_regular_file(to, error))
+    const files::file_status before = files::status(to, error);
+    if (files::exists(before)) {
+        if (!files::is_regular_file(before))
+            return false;
+        to = files::canonical(to, error); // a link stays one
+    }
+    std::string copy = to.native() + ".XXXXXX";
+    const int place = mkstemp(copy.data());
+    if (place < 0)
         return false;
-    const files::path copy = to.native() + ".new";
-    if (files::copy_file(from, copy, files::copy_options::overwrite_existing, error))
+    close(place);
+    if (files::copy_file(from, copy, files::copy_options::overwrite_existing, error) &&
+        files::exists(before))
+        files::permissions(copy, before.permissions(), error);
+    if (!error)
         files::rename(copy, to, error);
     const bool complete = !error;
     if (!complete)
