@@ -142,6 +142,52 @@ TEST_F(Edited, LosesChosenFaces)
     EXPECT_EQ(mesh->RemoveFaces(all), 0u);
 }
 
+TEST_F(Edited, LosesTheHolesOfAFaceWithIt)
+{
+    mesh->CreateFlags();
+    mesh->faceflags[1] = e3_FACE_HOLE;
+    const uint8_t mask[] = {1, 0, 0};
+    EXPECT_EQ(mesh->RemoveFaces(mask), 2u);
+    EXPECT_EQ(Lists(mesh), (CORNERS{{2, 3, 4}}));
+}
+
+// Cutting makes the list of a face longer by the corners of its holes. Nobody who copies or
+// rewrites corners knows of these, so the face must not promise them any more.
+TEST_F(Edited, ForgetsTheHolesThatCuttingHasWorkedIn)
+{
+    const struct {
+        const char* name;
+        void (*change)(TOBJ3D&);
+    } cases[] = {
+        {"Clone", [](TOBJ3D& clone) { clone.UnShareItem(e3_ITEM_FACES, 0xFFFFFFFF); }},
+        {"Optimize", [](TOBJ3D& clone) { clone.Optimize(MESH_OPTIMIZE_WELDPOINTS); }},
+        {"InvertFaces", [](TOBJ3D& clone) { clone.InvertFaces(nullptr, false); }},
+        {"CreateFaces", [](TOBJ3D& clone) { clone.CreateFaces(3, 4, true); }},
+        {"SetFaceSize", [](TOBJ3D& clone) { clone.SetFaceSize(0, 4); }},
+    };
+    mesh->points[4] = mesh->points[0];
+    mesh->CreateFlags();
+    mesh->faceflags[0] = e3_FACE_HASHOLES;
+    mesh->faceflags[1] = e3_FACE_HOLE;
+    for (const auto id : {e3_ITEM_FACES + 0, e3_ITEM_TEXFACES + 0, e3_ITEM_NORMALFACES + 0}) {
+        constexpr uint32_t LONGER[] = {0, 1, 2, 2, 3, 3, 0, 1, 2, 1, 2, 3};
+        e3_FACE& list = mesh->GetItem(static_cast<uint16_t>(id))->Elements<e3_FACE>()[0];
+        list = static_cast<uint32_t*>(mesh->GetArena()->GetMem(sizeof LONGER));
+        std::ranges::copy(LONGER, list);
+    }
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const e3_PTR<TOBJ3D> clone = e3Take(mesh->Clone(e3_CLONE_SHARE));
+        clone->tris = MakeRArray<RTri>(1);
+        row.change(*clone);
+        EXPECT_EQ(clone->faceflags[0], 0u);
+        EXPECT_EQ(clone->tris, nullptr);
+        EXPECT_EQ(MeshFaults(clone), "");
+        EXPECT_EQ(mesh->faceflags[0], e3_FACE_HASHOLES);
+        EXPECT_EQ(mesh->faces[0][11], 3u);
+    }
+}
+
 TEST_F(Edited, TurnsFacesOfTwoCornersIntoLines)
 {
     const e3_PTR<MATERIAL3D> red = Material(false);
@@ -160,11 +206,14 @@ TEST_F(Edited, DrawsTransparentTrianglesLast)
     const e3_PTR<MATERIAL3D> glass = Material(true);
     const e3_PTR<MATERIAL3D> wood = Material(false);
     const auto cut = [&] { // one triangle a face, whose first corner position tells the face too
-        mesh->tris.reset(new RTri[3]);
-        mesh->tricorners.reset(new uint32_t[9]());
+        mesh->tris = MakeRArray<RTri>(3);
+        mesh->tricorners = MakeRArray<uint32_t>(9);
         mesh->tricount = 3;
-        for (uint32_t i = 0; i < 3; ++i)
+        std::fill_n(&mesh->tricorners[0], 9, 0);
+        for (uint32_t i = 0; i < 3; ++i) {
+            mesh->tris[i] = {};
             mesh->tris[i].face = mesh->tricorners[3 * i] = i;
+        }
     };
     EXPECT_FALSE(mesh->SortFaces());
     mesh->material = glass;
@@ -187,7 +236,7 @@ TEST_F(Edited, DrawsTransparentTrianglesLast)
     };
     for (const auto& row : cases) {
         cut();
-        mesh->trinormals.reset(new POINT3D[3]);
+        mesh->trinormals = MakeRArray<POINT3D>(3);
         std::ranges::copy(row.materials, mesh->facematerials);
         const uint64_t revision = mesh->revision;
         EXPECT_TRUE(mesh->SortFaces());

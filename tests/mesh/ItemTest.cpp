@@ -68,6 +68,18 @@ TEST_F(Mesh, LetsParallelItemsFollowTheFaces)
     EXPECT_EQ(mesh->GetItemCount2(e3_ITEM_TEXFACES, nullptr), 1u);
 }
 
+TEST_F(Mesh, HasNoPointsWhenMemoryRunsOut)
+{
+    Fill(3, {{0, 1, 2}}, 3);
+    mesh->_CreateFaceItems(e3_ITEM_SOURCEPOINTS);
+    EXPECT_FALSE(mesh->CreatePoints(0x15555556, true)); // 12 bytes each: more than a buffer holds
+    EXPECT_EQ(mesh->points, nullptr);
+    EXPECT_EQ(mesh->pointcount, 0u);
+    EXPECT_EQ(MeshFaults(mesh), "");
+    EXPECT_FALSE(mesh->CreateNPoints(0x15555556, false));
+    EXPECT_EQ(mesh->GetItem(e3_ITEM_NORMALPOINTS), nullptr);
+}
+
 TEST_F(Mesh, TellsListenersOfDeletedItems)
 {
     Fill(3, {{0, 1, 2}}, 3);
@@ -96,10 +108,10 @@ TEST_F(Mesh, DropsWhatWasMadeFromChangedItems)
 {
     Fill(3, {{0, 1, 2}}, 3);
     const auto cache = [&] {
-        mesh->tris.reset(new RTri[1]);
+        mesh->tris = MakeRArray<RTri>(1);
         mesh->tricount = 1;
-        mesh->pverts.reset(new RVert[3]);
-        mesh->rverts.reset(new RNormal[3]);
+        mesh->pverts = MakeRArray<RVert>(3);
+        mesh->rverts = MakeRArray<RNormal>(3);
         mesh->rvcount = 3;
         mesh->cacheflags = e3_CACHE_BOUNDS | e3_CACHE_VERTEXCOLORS;
     };

@@ -181,7 +181,10 @@ bool TOBJ3D::SetLineSize(uint32_t line, uint16_t size)
 bool TOBJ3D::SetListSize(const LISTKIND& kind, uint32_t element, uint16_t size)
 {
     const bool isFixed = this->*kind.fixedsize > 0;
-    if (!isFixed && GetItem(kind.sizeid)->Elements<uint16_t>()[element] == size)
+    const MESHITEM* const sizes = GetItem(kind.sizeid);
+    if (!isFixed && !sizes)
+        return false;
+    if (!isFixed && sizes->Elements<uint16_t>()[element] == size)
         return true;
     if (kind.id == e3_ITEM_FACES && GetFaceFlags(element) & e3_FACE_HASHOLES)
         ForgetHoles();
@@ -194,7 +197,7 @@ bool TOBJ3D::SetListSize(const LISTKIND& kind, uint32_t element, uint16_t size)
     if (!isFixed) {
         if (!UnShareItem(kind.sizeid, COPY))
             return false;
-        GetItem(kind.sizeid)->Elements<uint16_t>()[element] = size;
+        sizes->Elements<uint16_t>()[element] = size;
     }
 
     bool done = true;
