@@ -138,6 +138,36 @@ void Weld(benchmark::State& state)
         });
 }
 
+// A mesh with three points of its own for every triangle.
+e3_PTR<TOBJ3D> MakeLoose(uint32_t triangles)
+{
+    const e3_PTR<TOBJ3D> ground = MakeGround(triangles);
+    e3_PTR<TOBJ3D> mesh(new TOBJ3D(nullptr));
+    mesh->CreatePoints(3 * ground->facecount, false);
+    mesh->CreateFaces(ground->facecount, 3, false);
+    for (uint32_t i = 0; i < mesh->pointcount; ++i) {
+        mesh->points[i] = ground->points[ground->faces[i / 3][i % 3]];
+        mesh->faces[i / 3][i % 3] = i;
+    }
+    return mesh;
+}
+
+// What is done to a whole mesh, each time to a new copy of it.
+void Change(benchmark::State& state, bool (*change)(TOBJ3D& mesh))
+{
+    const e3_PTR<TOBJ3D> loose = MakeLoose(uint32_t(state.range(0)));
+    e3_PTR<TOBJ3D> mesh;
+    Measure(
+        state, [&] { mesh = e3Take(loose->Clone(0)); }, [&] { return change(*mesh); });
+}
+
+void Clone(benchmark::State& state)
+{
+    const e3_PTR<TOBJ3D> mesh = MakeLoose(uint32_t(state.range(0)));
+    Measure(
+        state, [] {}, [&] { return e3Take(mesh->Clone(0))->facecount == mesh->facecount; });
+}
+
 // Which triangles face the viewer, and where the silhouettes are.
 void MoveCamera(benchmark::State& state)
 {
@@ -238,6 +268,16 @@ BENCHMARK_CAPTURE(AssimpStep, vertex_normals, aiProcess_GenSmoothNormals)->Apply
 BENCHMARK_CAPTURE(Make, edges, e3_CACHE_EDGES)->Apply(OneAndAllCores);
 BENCHMARK(Weld)->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(AssimpStep, weld, aiProcess_JoinIdenticalVertices)->Apply(OneCore);
+BENCHMARK_CAPTURE(Change, welded, [](TOBJ3D& mesh) {
+    return mesh.Optimize(MESH_OPTIMIZE_WELDPOINTS) == 1;
+})->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Change, checked, [](TOBJ3D& mesh) {
+    return mesh.CheckFloatFormat(nullptr, nullptr) && mesh.CheckItems(nullptr, nullptr);
+})->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Change, new_lists, [](TOBJ3D& mesh) {
+    return mesh.CreateFaces(mesh.facecount + 1, 3, false);
+})->Apply(OneAndAllCores);
+BENCHMARK(Clone)->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Cut, quads, SQUARE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(AssimpStep, cut_quads, aiProcess_Triangulate)->Apply(OneCore);
 BENCHMARK_CAPTURE(Cut, U_shapes, USHAPE, OUTLINE())->Apply(OneAndAllCores);
