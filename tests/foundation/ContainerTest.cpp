@@ -38,6 +38,24 @@ TEST(Collection, KeepsItsItemsInOrder)
     EXPECT_THAT(Content(list.get()), ElementsAre(5, 3, 1));
 }
 
+TEST(Collection, MayBeFilledBehindAndEmptiedInFront)
+{
+    for (const int delta : {0, 4}) {
+        const e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create(8, delta));
+        std::vector<int> expected;
+        for (int i = 0; i < 1000; ++i) {
+            expected.push_back(i % 10);
+            ASSERT_EQ(list->Insert(&values[i % 10]), int(expected.size()) - 1);
+            if (expected.size() == 8) {
+                const int first = i % 3, number = 2 + i % 4;
+                list->DeleteRange(first, number);
+                expected.erase(expected.begin() + first, expected.begin() + first + number);
+            }
+            ASSERT_EQ(Content(list.get()), expected);
+        }
+    }
+}
+
 TEST(Collection, ReportsWhatItCannotDo)
 {
     const ErrorLog log;

@@ -146,6 +146,60 @@ TEST_F(NodeStream, ComesBackFromAFileAsItWas)
     EXPECT_TRUE(context.messages.empty());
 }
 
+// The part is written inside the camera, the group inside the light of the part.
+TEST_F(NodeStream, KeepsAPartThatIsLookedAtBeforeItsTurn)
+{
+    const e3_PTR<e3_NODE> top(e3_NODE::Create(scene.get()));
+    e3_NODE* const view = top->CreateChild(0, nullptr, "e3_camera");
+    e3_NODE* const group = top->CreateChild(0, nullptr, nullptr);
+    e3_NODE* const part = group->CreateChild(0, nullptr, nullptr);
+    e3_NODE* const lamp = part->CreateChild(0, nullptr, "e3_light");
+    static_cast<CAMERA3D*>(view->object)->SetTargetNode(part);
+    static_cast<LIGHT3D*>(lamp->object)->SetTargetNode(group);
+    part->SetNameA("part");
+    const e3_PTR<e3_REFSOURCE> loaded = LoadTree(SaveTree(top.get()), scene.get(), &context);
+    auto* const node = dynamic_cast<e3_NODE*>(loaded.get());
+    ASSERT_TRUE(node && Find(node, "part"));
+    EXPECT_EQ(Find(node, "part")->parent, node->lastChild);
+}
+
+TEST_F(NodeStream, FailsWithAValueThatCannotBeSaved)
+{
+    class Failing : public e3_REFSOURCE
+    {
+    public:
+        void DeleteThis() override { delete this; }
+        const char* GetInterfaceName() override { return "failing"; }
+        E3RESULT Save(e3_STREAM*, e3_CONTEXT*) override { return E3_FAILED; }
+    };
+    const e3_PTR<e3_NODE> top(e3_NODE::Create(scene.get()));
+    const e3_PTR<Failing> value(new Failing);
+    top->CreateChild(0, nullptr, nullptr)->SetParam(0x7000, Word(value.get()), e3_VALUE_OBJECT);
+    EXPECT_LT(NewMemoryStream()->Put(top.get(), nullptr, 0x1001), 0);
+}
+
+TEST_F(NodeStream, ReportsADamagedFileOnce)
+{
+    class Repeater : public e3_NODE
+    {
+    public:
+        using e3_NODE::e3_NODE;
+        E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override
+        {
+            e3_NODE::Save(stream, context);
+            for (int i = 0; i < 100; ++i)
+                stream->Put(firstChild, context, 0x1001);
+            return 1;
+        }
+    };
+    const e3_PTR<e3_NODE> top(new Repeater(scene.get()));
+    top->CreateChild(0, nullptr, nullptr);
+    const ErrorLog errors;
+    const e3_PTR<e3_REFSOURCE> loaded = LoadTree(SaveTree(top.get()), scene.get(), &context);
+    EXPECT_EQ(errors.texts.size(), 1u);
+    EXPECT_TRUE(dynamic_cast<e3_NODE*>(loaded.get())->firstChild);
+}
+
 // A reader would run out of stack on a tree that is nested too deeply, so it isn't written.
 TEST_F(NodeStream, RefusesToSaveWhatCannotBeLoaded)
 {

@@ -123,6 +123,20 @@ TEST_F(Param, ComesBackFromAStreamWithEveryType)
     }
 }
 
+TEST_F(Param, FindsEachOfManyValues)
+{
+    for (int id = 100; id > 0; --id)
+        block->SetValue(id, id, e3_VALUE_INT);
+    for (int id = 1; id <= 100; id += 2)
+        EXPECT_TRUE(block->DeleteValue(id));
+    Set(2, 0.5f, e3_VALUE_FLOAT); // takes the place of a number
+    EXPECT_EQ(block->GetCount(), 50);
+    for (int id = 3; id <= 100; ++id)
+        EXPECT_EQ(block->GetValue(id, 0, e3_VALUE_INT), id % 2 ? 0u : id) << id;
+    block->Clear();
+    EXPECT_EQ(block->GetValue(4, 0, e3_VALUE_INT), 0u);
+}
+
 TEST_F(Param, DropsTypesThatItCannotStore)
 {
     const e3_PTR<e3_STREAM> stream = NewMemoryStream();

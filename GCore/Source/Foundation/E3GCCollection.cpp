@@ -34,14 +34,14 @@ e3_COLLECTION* e3_COLLECTION::Create(int limit, int delta)
 
 e3_COLLECTION::e3_COLLECTION(int limit, int delta) : delta(delta)
 {
-    if (limit > 0 && (items = new (std::nothrow) void*[limit]()))
+    if (limit > 0 && (items = room = new (std::nothrow) void*[limit]()))
         this->limit = limit;
 }
 
 e3_COLLECTION::~e3_COLLECTION()
 {
     e3_COLLECTION::FreeAll();
-    delete[] items;
+    delete[] room;
 }
 
 void e3_COLLECTION::DeleteThis() { delete this; }
@@ -55,9 +55,21 @@ bool e3_COLLECTION::AtDelete(int index)
 {
     if (!IsIndexValid(index))
         return ReportIndex(index);
-    std::move(items + index + 1, items + count, items + index);
-    --count;
+    DeleteRange(index, 1);
     return true;
+}
+
+void e3_COLLECTION::DeleteRange(int first, int number)
+{
+    void** const hole = items + first;
+    if (first < count - first - number) {
+        std::move_backward(items, hole, hole + number);
+        items += number;
+        limit -= number;
+    } else {
+        std::move(hole + number, items + count, hole);
+    }
+    count -= number;
 }
 
 bool e3_COLLECTION::AtFree(int index)
@@ -69,9 +81,17 @@ bool e3_COLLECTION::AtFree(int index)
     return AtDelete(index);
 }
 
-// Half as much again, so that filling a long list costs time in step with its length.
-bool e3_COLLECTION::Grow()
+// Half as much again, so that filling a long list costs time in step with its length. So does one
+// that is filled behind and emptied in front.
+bool e3_COLLECTION::MakeRoom()
 {
+    const int free = static_cast<int>(items - room);
+    if (free && (!delta || free > limit / 2)) {
+        std::move(items, items + count, room);
+        items = room;
+        limit += free;
+        return true;
+    }
     const int step = delta > 0 ? std::max(delta, limit / 2) : 0;
     const int wanted = limit > MAXITEMS - step ? MAXITEMS : limit + step;
     if (wanted <= count) {
@@ -82,8 +102,8 @@ bool e3_COLLECTION::Grow()
     if (!larger)
         return false;
     std::copy(items, items + count, larger);
-    delete[] items;
-    items = larger;
+    delete[] room;
+    items = room = larger;
     limit = wanted;
     return true;
 }
@@ -92,7 +112,7 @@ bool e3_COLLECTION::AtInsert(int index, void* item)
 {
     if (index < 0 || index > count)
         return ReportIndex(index);
-    if (count == limit && !Grow())
+    if (count == limit && !MakeRoom())
         return false;
     std::move_backward(items + index, items + count, items + count + 1);
     items[index] = item;

@@ -21,6 +21,7 @@ public:
     virtual bool AtPut(int index, void* item);
     virtual bool DeleteItem(void* item);
     virtual void DeleteAll();        // frees no item
+    void DeleteRange(int first, int number); // frees no item either; the shorter side moves up
     virtual int IndexOf(void* item); // -1 when absent
     virtual int Insert(void* item);  // at the end; the new index, or -1
     virtual void Swap(int a, int b);
@@ -43,7 +44,9 @@ protected:
     ~e3_COLLECTION() override;
 
 private:
-    bool Grow();
+    bool MakeRoom();
+
+    void** room = nullptr; // what was allocated; items begin further on when some in front have gone
 };
 
 // The items of a list as what they are; no list has none. Items that are added on the way are

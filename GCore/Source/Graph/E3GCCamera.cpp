@@ -175,6 +175,7 @@ void CAMERA3D::GetFarNearClip(float& farDistance, float& nearDistance)
 // While a file is loading nobody needs to hear of it.
 bool CAMERA3D::SetOrtho(bool on)
 {
+    const e3_PTR<CAMERA3D> self = e3Share(this);
     if (on != ortho && postProcessed)
         Notify(e3_MSG_PROPERTIES, 0);
     return std::exchange(ortho, on);

@@ -46,15 +46,10 @@ e3_GENERIC::e3_GENERIC() = default;
 
 e3_GENERIC::~e3_GENERIC()
 {
-    if (controllers) {
-        for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers)) {
-            --controller->attachments;
-            controller->Release();
-        }
-        controllers->Release();
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers)) {
+        --controller->attachments;
+        controller->Release();
     }
-    if (params)
-        params->Release();
 }
 
 bool e3_GENERIC::IsTypeOf(const char* className)
@@ -91,9 +86,9 @@ e3_WORD e3_GENERIC::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
                      id);
         return 0;
     }
-    if (!params && !(params = e3_PARAM::Create()))
-        return 0;
-    return params->SetValue(id, value, type);
+    if (!params)
+        params = e3Take(e3_PARAM::Create());
+    return params && params->SetValue(id, value, type);
 }
 
 e3_WORD e3_GENERIC::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
@@ -120,9 +115,9 @@ E3RESULT e3_GENERIC::Save(e3_STREAM* stream, e3_CONTEXT* context)
     E3RESULT result = 1;
     if (params)
         result = stream->Put(params, context, CHUNK_PARAMS);
-    for (int i = 0; controllers && i < controllers->count && result >= 0; ++i)
-        result = stream->Put(static_cast<e3_BASECONTROL*>(controllers->items[i]), context,
-                             CHUNK_CONTROLLER);
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+        if (result >= 0)
+            result = stream->Put(controller, context, CHUNK_CONTROLLER);
     return result < 0 ? result : 1;
 }
 
@@ -141,11 +136,8 @@ E3RESULT e3_GENERIC::Load(e3_STREAM* stream, e3_CONTEXT* context)
             info.Load(stream);
             break;
         case CHUNK_PARAMS:
-            if (auto block = e3GetReference<e3_PARAM>(stream, context)) {
-                if (params)
-                    params->Release();
-                params = block.release();
-            }
+            if (auto block = e3GetReference<e3_PARAM>(stream, context))
+                params = std::move(block);
             break;
         case CHUNK_CONTROLLER:
             if (auto controller = e3GetReference<e3_BASECONTROL>(stream, context))
@@ -221,11 +213,12 @@ bool e3_GENERIC::AddController(e3_BASECONTROL* controller)
 {
     if (scene && !scene->ranges && !controller->activeRange)
         scene->AddRange(L"Default");
-    if (!controllers && !(controllers = e3_COLLECTION::Create(32, 16))) {
+    if (!controllers)
+        controllers = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!controllers || controllers->Insert(controller) < 0) {
         controller->Release();
         return false;
     }
-    controllers->Insert(controller);
     controller->scene = scene;
     ++controller->attachments;
     Notify(e3_MSG_CONTROLLERADDED, reinterpret_cast<e3_WORD>(controller));
@@ -249,23 +242,32 @@ bool e3_GENERIC::RemoveController(e3_BASECONTROL* controller)
 {
     if (!controller || !controllers || controllers->IndexOf(controller) < 0)
         return false;
+    const e3_PTR<e3_GENERIC> self = e3Share(this);
     const e3_WORD word = reinterpret_cast<e3_WORD>(controller);
     Notify(e3_MSG_CONTROLLERREMOVING, word);
-    controllers->DeleteItem(controller);
-    if (!controllers->count) {
-        controllers->Release();
-        controllers = nullptr;
-    }
+    if (!controllers || !controllers->DeleteItem(controller)) // a listener has done it
+        return true;
+    const e3_PTR<e3_BASECONTROL> removed(controller);
     --controller->attachments;
-    controller->Release();
+    if (!controllers->count)
+        controllers.reset();
     Notify(e3_MSG_CONTROLLERREMOVED, word);
     return true;
+}
+
+// Those who hear what a controller does may take it, or others, off the object.
+std::vector<e3_PTR<e3_BASECONTROL>> e3_GENERIC::HoldControllers() const
+{
+    std::vector<e3_PTR<e3_BASECONTROL>> held;
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+        held.push_back(e3Share(controller));
+    return held;
 }
 
 uint32_t e3_GENERIC::Animate(float time, uint32_t animateFlags)
 {
     uint32_t changes = 0;
-    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+    for (const e3_PTR<e3_BASECONTROL>& controller : HoldControllers())
         changes |= controller->Animate(this, time, animateFlags);
     return changes;
 }
@@ -274,7 +276,7 @@ bool e3_GENERIC::ActivateRange(e3_MAINRANGE* mainRange)
 {
     if (!controllers)
         return false;
-    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers)) {
+    for (const e3_PTR<e3_BASECONTROL>& controller : HoldControllers()) {
         e3_RANGE* range = controller->GetRange(mainRange);
         if (range || !(mainRange->flags & e3_MAINRANGE_KEEPOTHERS))
             controller->ActivateRange(range);

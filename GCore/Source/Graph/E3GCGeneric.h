@@ -1,11 +1,14 @@
 // The named engine object: base of nodes, payload objects, materials and layers. It has a name, an
 // info text, an id, flags, custom parameters, animation controllers and the scene it belongs to.
-// The scene may be null (the class factory makes objects without one), so every use must ask.
+// The scene may be null (the class factory makes objects without one, and somebody may hold an
+// object when its scene ends), so every use must ask.
 #pragma once
 
 #include "Foundation/E3GCString.h"
-#include "Graph/E3GCInterface.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCPoint.h"
+
+#include <vector>
 
 class e3_BASECONTROL;
 class e3_MAINRANGE;
@@ -65,19 +68,22 @@ public:
 
     e3_STRING name;
     e3_STRING info;
-    e3_COLLECTION* controllers = nullptr; // e3_BASECONTROL*, a reference each; null while empty
-    e3_PARAM* params = nullptr;           // custom values; null until the first one
-    TSCENE3D* scene = nullptr;            // not counted
-    uint32_t objectId = 0;                // the application's; 0 means none
+    e3_PTR<e3_COLLECTION> controllers; // e3_BASECONTROL*, a reference each; null while empty
+    e3_PTR<e3_PARAM> params;           // custom values; null until the first one
+    e3_LINK<TSCENE3D, true> scene;
+    uint32_t objectId = 0; // the application's; 0 means none
     uint32_t flags = e3_FLAG_DEFAULT;
     uint32_t postProcessed = 0; // 1 after the scene finished the object, once
 
 protected:
     ~e3_GENERIC() override;
+
+private:
+    std::vector<e3_PTR<e3_BASECONTROL>> HoldControllers() const;
 };
 
-// Parameters whose value travels behind a pointer. One that the object doesn't have leaves the value
-// that was given.
+// Parameters whose value travels behind a pointer. One that the object doesn't have leaves the
+// value that was given.
 inline float e3GetFloat(e3_EXTENSION* object, int id, float value = 0)
 {
     object->GetParam(id, reinterpret_cast<e3_WORD>(&value), e3_VALUE_FLOAT);

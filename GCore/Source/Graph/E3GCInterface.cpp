@@ -44,8 +44,7 @@ int e3_interface::Release()
 {
     if (--refcount)
         return refcount;
-    refcount = 1 << 30;
-    EndLinks();
+    refcount = 2 * ENDING;
     DeleteThis();
     return 0;
 }

@@ -70,8 +70,8 @@ constexpr int e3_NOTIFY_REMOVEME = 0x100;
 
 class e3_interface;
 
-// What an e3_LINK (E3GCPointer.h) is made of. The links of an object form a chain, so that following
-// it needs no memory and reading a link costs nothing.
+// What an e3_LINK (E3GCPointer.h) is made of. The links of an object form a chain, so that
+// following it needs no memory and reading a link costs nothing.
 class e3_LINKBASE
 {
 protected:
@@ -80,8 +80,9 @@ protected:
     ~e3_LINKBASE() { Follow(nullptr); }
 
     void Follow(e3_interface* newObject);
+    bool IsEnding() const; // the last reference has gone, the destructor may be at work
 
-    e3_interface* object = nullptr;
+    e3_interface* object = nullptr; // null once the destructor is through
 
 private:
     friend class e3_interface;
@@ -105,15 +106,18 @@ public:
 
 protected:
     virtual ~e3_interface();
+    void EndLinks();
 
-    int refcount = 1;
+    int refcount = 1; // above ENDING while the object goes away
 
 private:
     friend class e3_LINKBASE;
-    void EndLinks();
+    static constexpr int ENDING = 1 << 29;
 
     e3_LINKBASE* links = nullptr;
 };
+
+inline bool e3_LINKBASE::IsEnding() const { return object->refcount > e3_interface::ENDING; }
 
 class e3_EXTENSION : public e3_interface
 {

@@ -141,3 +141,11 @@ e3_NODE* e3_LOD::ChooseChild(bool picking)
 {
     return picking && chosenChild && mode != E3LOD_ALL ? chosenChild : ChooseLOD(0);
 }
+
+e3_NODE* e3_LOD::MakeAlike()
+{
+    e3_LOD* const lod = Create(scene);
+    if (lod)
+        lod->mode = mode;
+    return lod;
+}

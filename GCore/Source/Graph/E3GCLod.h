@@ -38,6 +38,7 @@ protected:
     ~e3_LOD() override;
 
     e3_NODE* ChooseChild(bool picking) override;
+    e3_NODE* MakeAlike() override;
 
 private:
     void ChooseLevel(float level);

@@ -38,10 +38,13 @@ e3_NODE::e3_NODE(e3_SCENE* owner)
     wireColor = aciColors[nextColor++];
 }
 
+// What belongs to a scene points at it until here: its tree has gone by now.
+//
 // Every node below goes with its parent unless somebody else holds it. Branches are taken apart
 // here, since a release that destroyed a whole branch would need a stack as deep as the tree.
 e3_NODE::~e3_NODE()
 {
+    EndLinks();
     e3_NODE::SetObject(nullptr);
     std::vector<e3_NODE*> path{this};
     while (!path.empty()) {
@@ -122,30 +125,34 @@ e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const ch
     return child.get();
 }
 
+bool e3_NODE::IsBelow(const e3_NODE* node) const
+{
+    if (!node->firstChild)
+        return false;
+    const e3_NODE* above = parent;
+    while (above && above != node)
+        above = above->parent;
+    return above;
+}
+
 bool e3_NODE::AddChild(e3_NODE* child)
 {
-    if (!child || child == this)
+    if (!child || child == this || IsBelow(child))
         return false;
-    if (child->firstChild) {
-        for (e3_NODE* node = parent; node; node = node->parent) {
-            if (node == child)
-                return false;
-        }
-    }
-    child->AddRef();
-    if (child->parent)
+    const e3_PTR<e3_NODE> self = e3Share(this);
+    e3_PTR<e3_NODE> held = e3Share(child);
+    if (child->parent) {
         child->parent->RemoveChild(child);
+        if (child->parent || IsBelow(child)) // a listener has found another place for one of them
+            return false;
+    }
     child->parent = this;
     child->previous = lastChild;
-    (lastChild ? lastChild->next : firstChild) = child;
+    (lastChild ? lastChild->next : firstChild) = held.release();
     lastChild = child;
     child->AddRefTarget(this);
     if (scene) {
-        if (listed || this == scene)
-            WalkTree(child, [this](e3_NODE* node) {
-                node->listed = true;
-                return scene->nodeList->Insert(node) >= 0;
-            });
+        Adopt(child);
         scene->OnStructureChanged();
     }
     Notify(e3_MSG_CHILDADDED, reinterpret_cast<e3_WORD>(child));
@@ -157,44 +164,110 @@ bool e3_NODE::RemoveChild(e3_NODE* child)
 {
     if (!child || child->parent != this)
         return true;
+    const e3_PTR<e3_NODE> self = e3Share(this);
+    const e3_PTR<e3_NODE> held(child); // the parent's reference
+    treePlaces.Leaves(child);
     child->RemoveRefTarget(this);
     (child->previous ? child->previous->next : firstChild) = child->next;
     (child->next ? child->next->previous : lastChild) = child->previous;
-    if (scene && scene->nodeList) {
-        if (child->listed)
-            RemoveFromLists(child);
+    if (child->listNumber)
+        RemoveFromLists(child);
+    if (scene && scene->nodeList)
         scene->OnStructureChanged();
-    }
     child->parent = child->next = child->previous = nullptr;
     Notify(e3_MSG_CHILDREMOVED, reinterpret_cast<e3_WORD>(child));
     child->Notify(e3_MSG_DETACHED, 0);
     if (scene)
         scene->OnDeleteNode(child);
-    child->Release();
     InvalidateBoundingBox();
     return true;
 }
 
+// A branch from another scene changes over with its objects. What is marked as selected is so in
+// every scene that it comes to.
+void e3_NODE::Adopt(e3_NODE* branch)
+{
+    const bool isMoving = branch->scene != scene, isListed = listNumber || this == scene;
+    if (!isMoving && !isListed)
+        return;
+    e3_COLLECTION* const list = scene->nodeList;
+    uint32_t number =
+        list->count ? static_cast<e3_NODE*>(list->items[list->count - 1])->listNumber : 0;
+    WalkTree(branch, [&](e3_NODE* node) {
+        if (isMoving) {
+            if (node->object && node->object->scene == node->scene)
+                node->object->SetScene(scene);
+            node->scene = scene;
+        }
+        if (!isListed)
+            return true;
+        if (list->Insert(node) < 0)
+            return false;
+        node->listNumber = ++number;
+        if (node->flags & e3_FLAG_SELECTED)
+            scene->selection->Insert(node);
+        return true;
+    });
+}
+
+int e3_NODE::FindInList() const
+{
+    if (!listNumber || !scene || !scene->nodeList)
+        return -1;
+    e3_COLLECTION* const list = scene->nodeList;
+    void** const end = list->items + list->count;
+    void** const place = std::partition_point(list->items, end, [this](void* node) {
+        return static_cast<e3_NODE*>(node)->listNumber < listNumber;
+    });
+    return place != end && *place == this ? static_cast<int>(place - list->items)
+                                          : list->IndexOf(const_cast<e3_NODE*>(this)); // reordered
+}
+
+// The nodes of a branch mostly stand one behind the other. What stands between them moves up, and
+// then the rest of the list closes the gap.
 void e3_NODE::RemoveFromLists(e3_NODE* branch)
 {
-    e3_COLLECTION* const lists[] = {scene->nodeList, scene->selection};
-    WalkTree(branch, [](e3_NODE* node) { return node->listed = false, true; });
-    for (e3_COLLECTION* list : lists) {
-        if (!branch->firstChild) {
-            list->DeleteItem(branch);
-            continue;
-        }
-        void** end = std::remove_if(list->items, list->items + list->count, [](void* node) {
-            return !static_cast<e3_NODE*>(node)->listed;
-        });
-        list->count = static_cast<int>(end - list->items);
+    e3_COLLECTION* const list = branch->scene ? branch->scene->nodeList : nullptr;
+    std::vector<int> places;
+    WalkTree(branch, [&](e3_NODE* node) {
+        const int next = places.empty() ? -1 : places.back() + 1;
+        const int place = list && list->IsIndexValid(next) && list->items[next] == node
+                              ? next
+                              : node->FindInList();
+        if (place >= 0)
+            places.push_back(place);
+        return true;
+    });
+    WalkTree(branch, [](e3_NODE* node) { return node->listNumber = 0, true; });
+    if (places.empty())
+        return;
+
+    constexpr size_t FEW = 8;
+    e3_COLLECTION* const selection = branch->scene->selection;
+    if (places.size() <= FEW) {
+        for (const int place : places)
+            selection->DeleteItem(list->items[place]);
+    } else {
+        void** const end =
+            std::remove_if(selection->items, selection->items + selection->count,
+                           [](void* node) { return !static_cast<e3_NODE*>(node)->listNumber; });
+        selection->count = static_cast<int>(end - selection->items);
     }
+
+    std::sort(places.begin(), places.end());
+    int end = places.front();
+    for (size_t i = 1; i < places.size(); ++i) {
+        std::copy(list->items + places[i - 1] + 1, list->items + places[i], list->items + end);
+        end += places[i] - places[i - 1] - 1;
+    }
+    list->DeleteRange(end, static_cast<int>(places.size()));
 }
 
 bool e3_NODE::SetParent(e3_NODE* newParent)
 {
     if (newParent == parent)
         return false;
+    const e3_PTR<e3_NODE> self = e3Share(this);
     return newParent ? newParent->AddChild(this) : parent->RemoveChild(this);
 }
 
@@ -202,14 +275,13 @@ bool e3_NODE::SetObject(e3_OBJECT* payload)
 {
     if (payload == object)
         return true;
+    const e3_PTR<e3_NODE> self = e3Share(this);
     e3_PTR<e3_OBJECT> old(object);
     if (old)
         old->RemoveRefTarget(this);
-    object = payload;
-    if (object) {
+    object = e3Share(payload).release();
+    if (object)
         object->AddRefTarget(this);
-        object->AddRef();
-    }
     Notify(e3_MSG_OBJECTREPLACED, reinterpret_cast<e3_WORD>(old.get()));
     old.reset();
     InvalidateBoundingBox();
@@ -278,10 +350,21 @@ bool e3_NODE::InvalidateBoundingBox()
 
 bool e3_NODE::Enum(uint32_t enumFlags, e3_ENUMPROC callback, e3_WORD user)
 {
-    WalkTree(this, [&](e3_NODE* node) {
-        return (node == this && !(enumFlags & e3_ENUM_SELF)) || callback(node, user) != 0;
-    });
-    return true;
+    TreePath path(this);
+    return WalkPath(
+        path,
+        [&] {
+            e3_NODE* const node = path.Node();
+            const bool isVisited = path.Depth() || enumFlags & e3_ENUM_SELF;
+            if (path.Depth() && HasOwnOperations(node))
+                return false;
+            const bool goesDown = !isVisited || callback(node, user);
+            return goesDown && path.Node() && path.Down(node->firstChild, false);
+        },
+        [&] {
+            return !path.Depth() || !HasOwnOperations(path.Node()) ||
+                   path.Node()->Enum(enumFlags | e3_ENUM_SELF, callback, user);
+        });
 }
 
 bool e3_NODE::EnumEx(uint32_t enumFlags, const MATRIX3D* matrix, e3_ENUMEXPROC callback,
@@ -290,16 +373,23 @@ bool e3_NODE::EnumEx(uint32_t enumFlags, const MATRIX3D* matrix, e3_ENUMEXPROC c
     return WalkTree(
         this, matrix, [](e3_NODE*) -> e3_NODE* { return nullptr; },
         [&](const TreeLevel& level) {
+            if (level.answersItself)
+                return false;
             return (level.node == this && !(enumFlags & e3_ENUM_SELF)) ||
                    callback(level.node, level.object, level.children, user) != 0;
         },
-        [](const TreeLevel&) { return true; });
+        [&](const TreeLevel& level) {
+            return !level.answersItself ||
+                   level.node->EnumEx(enumFlags | e3_ENUM_SELF, level.parent, callback, user);
+        });
 }
 
 int e3_NODE::GetNumberOfObjects(e3_TYPE type)
 {
     int count = 0;
-    WalkTree(this, [&](e3_NODE* node) { return count += node->CastObject(type) != nullptr, true; });
+    AskTree(
+        this, [&](e3_NODE* node) { count += node->GetNumberOfObjects(type); },
+        [&](e3_NODE* node) { count += node->CastObject(type) != nullptr; });
     return count;
 }
 
@@ -307,7 +397,12 @@ int e3_NODE::GetObjectsList(e3_COLLECTION* list, e3_TYPE type)
 {
     std::unordered_set<void*> known(list->items, list->items + list->count);
     std::vector<e3_OBJECT*> found;
-    WalkTree(this, [&](e3_NODE* node) {
+    const auto ask = [&](e3_NODE* node) {
+        const int before = list->count;
+        node->GetObjectsList(list, type);
+        known.insert(list->items + before, list->items + list->count);
+    };
+    AskTree(this, ask, [&](e3_NODE* node) {
         // An object, then what a modifier is made from, in order.
         found.assign(1, node->object);
         while (!found.empty()) {
@@ -325,36 +420,39 @@ int e3_NODE::GetObjectsList(e3_COLLECTION* list, e3_TYPE type)
                     found.push_back(modifier->GetSource(i));
             }
         }
-        return true;
     });
     return list->count;
 }
 
 bool e3_NODE::FlushGeometryCache(uint32_t parts)
 {
-    WalkTree(this, [&](e3_NODE* node) {
-        if (node->object)
-            node->object->FlushGeometryCache(parts);
-        return true;
-    });
+    AskTree(
+        this, [&](e3_NODE* node) { node->FlushGeometryCache(parts); },
+        [&](e3_NODE* node) {
+            if (node->object)
+                node->object->FlushGeometryCache(parts);
+        });
     return true;
 }
 
 uint32_t e3_NODE::Animate(float time, uint32_t animateFlags)
 {
     uint32_t changes = 0;
-    WalkTree(this, [&](e3_NODE* node) {
-        changes |= node->e3_GENERIC::Animate(time, animateFlags);
-        if (node->object)
-            changes |= node->object->Animate(time, animateFlags);
-        return true;
-    });
+    AskTree(
+        this, [&](e3_NODE* node) { changes |= node->Animate(time, animateFlags); },
+        [&](e3_NODE* node) {
+            changes |= node->e3_GENERIC::Animate(time, animateFlags);
+            if (node->object)
+                changes |= node->object->Animate(time, animateFlags);
+        });
     return changes;
 }
 
 bool e3_NODE::ActivateRange(e3_MAINRANGE* range)
 {
-    WalkTree(this, [&](e3_NODE* node) { return node->e3_GENERIC::ActivateRange(range), true; });
+    AskTree(
+        this, [&](e3_NODE* node) { node->ActivateRange(range); },
+        [&](e3_NODE* node) { node->e3_GENERIC::ActivateRange(range); });
     return true;
 }
 
@@ -367,7 +465,7 @@ int e3_NODE::GetDisplayNameA(char* buffer, int size)
     const char* prefix = object ? object->GetNamePrefix() : nullptr;
     if (!prefix)
         prefix = "node";
-    const int index = scene && scene->nodeList ? scene->nodeList->IndexOf(this) : -1;
+    const int index = FindInList();
     size = std::max(size, 0);
     const int length = index ? snprintf(buffer, size, "%s #%d", prefix, index)
                              : snprintf(buffer, size, "%s", prefix);
@@ -377,7 +475,18 @@ int e3_NODE::GetDisplayNameA(char* buffer, int size)
 e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
     const auto setFlag = [&](uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; };
+    const e3_PTR<e3_NODE> self = e3Share(this);
     switch (id) {
+    case e3_PARAM_FLAGS: {
+        const uint32_t previous = flags;
+        e3_GENERIC::SetParam(id, value, type);
+        if ((flags ^ previous) & (e3_FLAG_NOTINBOUNDS | e3_FLAG_RESTISWORLD)) {
+            boundsValid = false;
+            if (parent)
+                parent->InvalidateBoundingBox();
+        }
+        return 1;
+    }
     case e3_PARAM_LOCALMATRIX:
         return type == e3_VALUE_MATRIX && SetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
     case e3_PARAM_VISIBLE: {

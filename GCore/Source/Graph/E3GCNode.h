@@ -4,7 +4,8 @@
 //
 // A parent holds one reference on each child and listens to it; parent and sibling links are plain.
 // Trees may be very deep, so every walk over one (drawing, picking, bounds, animation, removal) is
-// a loop and doesn't call the operation of the same name on the descendants.
+// a loop, see E3GCTreeWalk.h. It calls the operation of the same name only on descendants whose
+// class comes from a module. Whoever is called on the way may change the tree.
 #pragma once
 
 #include <memory>
@@ -146,12 +147,18 @@ protected:
 
     // The one child that a frame or a pick visits; null means all of them.
     virtual e3_NODE* ChooseChild(bool picking);
+    virtual e3_NODE* MakeAlike(); // a new node of the class and its settings, for Clone
 
 private:
     void UpdateSection(); // after the node has changed what is cut or shadowed
+    bool IsBelow(const e3_NODE* node) const;
+    void Adopt(e3_NODE* branch); // into the scene and its lists
     void RemoveFromLists(e3_NODE* branch);
+    int FindInList() const; // the place in the scene's nodeList, or -1
+    bool StoreMatrix(const MATRIX3D* matrix, bool extra);
+    bool Place(const MATRIX3D& local);
     E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);
     e3_NODE* CopyWithoutChildren();
 
-    bool listed = false; // in the scene's nodeList
+    uint32_t listNumber = 0; // rises along the scene's nodeList; 0 outside it
 };

@@ -103,18 +103,20 @@ int ClipObject(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, con
     return result;
 }
 
-// The pick ray in the space of an object.
-RAY3D ToLocal(const RAY3D& ray, const MATRIX3D* matrix)
+// The pick ray in the space of an object. False for an object that is squeezed to nothing, as
+// animations hide things.
+bool ToLocal(const RAY3D& ray, const MATRIX3D* matrix, RAY3D& local)
 {
+    local = ray;
     if (!matrix)
-        return ray;
+        return true;
     MATRIX3D inverse;
-    inverse.Invert(*matrix);
-    RAY3D local;
+    if (!GetInverse(*matrix, inverse))
+        return false;
     local.origin = inverse.PointTransform(ray.origin);
     local.direction = inverse.PointTransform(ray.origin + ray.direction) - local.origin;
     local.direction.Normalize();
-    return local;
+    return true;
 }
 
 } // namespace
@@ -127,6 +129,11 @@ bool e3_NODE::GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* con
         this, matrix, [](e3_NODE*) -> e3_NODE* { return nullptr; },
         [&](const TreeLevel& level) {
             BOX3D part;
+            if (level.answersItself) {
+                if (level.node->GetBoundingBox(&part, level.parent, context, filter))
+                    box->Add(part);
+                return false;
+            }
             if (level.node->object && !(level.node->flags & e3_FLAG_NOTINBOUNDS) &&
                 Filter(level.node, filter) &&
                 level.node->object->GetBoundingBox(&part, level.object, context))
@@ -145,7 +152,12 @@ void e3_NODE::UpdateBoundingBox(e3_CONTEXT* context)
         return node == this || !(node->flags & e3_FLAG_NOTINBOUNDS);
     };
     WalkTree(
-        this, [&](e3_NODE* node) { return counts(node) && !node->boundsValid; },
+        this,
+        [&](e3_NODE* node) {
+            if (node != this && HasOwnOperations(node) && counts(node))
+                node->UpdateBoundingBox(context);
+            return counts(node) && !node->boundsValid;
+        },
         [&](e3_NODE* node) {
             if (!counts(node) || node->boundsValid)
                 return;
@@ -164,9 +176,10 @@ E3RESULT e3_NODE::Draw(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_CONTEXT
     E3RESULT result = 1;
     WalkTree(
         this, matrix, [](e3_NODE* node) { return node->ChooseChild(false); },
-        [](const TreeLevel&) { return true; },
+        [](const TreeLevel& level) { return !level.answersItself; },
         [&](const TreeLevel& level) {
-            result = level.node->DrawObject(viewport, level, context);
+            result = level.answersItself ? level.node->Draw(viewport, level.parent, context)
+                                         : level.node->DrawObject(viewport, level, context);
             return result >= 0;
         });
     return result;
@@ -248,8 +261,11 @@ void e3_NODE::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
             e3_NODE* node = level.node;
             if (node == camera)
                 return false;
-            if (CanPick(node, pick->flags)) {
-                pick->localRay = ToLocal(pick->ray, level.object);
+            if (level.answersItself) {
+                node->HitTest(pick, level.parent);
+                return false;
+            }
+            if (CanPick(node, pick->flags) && ToLocal(pick->ray, level.object, pick->localRay)) {
                 pick->testNode = node;
                 pick->showHidden = node->scene && node->scene->_IsShowHidden(pick->viewport, node);
                 if (node->object->HitTest(pick, level.object)) {

@@ -24,15 +24,22 @@ static bool HasPlacedParent(const e3_NODE* node)
     return node->parent && node->parent != node->scene;
 }
 
-bool e3_NODE::SetMatrix(const MATRIX3D* matrix, bool extra)
+bool e3_NODE::StoreMatrix(const MATRIX3D* matrix, bool extra)
 {
     if (matrix && matrix->IsIdentity(0))
         matrix = nullptr;
-    if (!Store(extra ? extraMatrix : localMatrix, matrix)) {
-        if (scene)
-            scene->OnError(E3_OUTOFMEMORY);
+    if (Store(extra ? extraMatrix : localMatrix, matrix))
+        return true;
+    if (scene)
+        scene->OnError(E3_OUTOFMEMORY);
+    return false;
+}
+
+bool e3_NODE::SetMatrix(const MATRIX3D* matrix, bool extra)
+{
+    if (!StoreMatrix(matrix, extra))
         return false;
-    }
+    const e3_PTR<e3_NODE> self = e3Share(this);
     if (extra)
         boundsValid = false;
     else
@@ -51,7 +58,12 @@ bool e3_NODE::GetMatrix(MATRIX3D* matrix, bool extra)
     return true;
 }
 
-bool e3_NODE::SetRestMatrix(const MATRIX3D* matrix) { return Store(restMatrix, matrix); }
+bool e3_NODE::SetRestMatrix(const MATRIX3D* matrix)
+{
+    if (flags & e3_FLAG_RESTISWORLD)
+        InvalidateBoundingBox();
+    return Store(restMatrix, matrix);
+}
 
 // Ancestors give their local matrices only. The products are formed from the root downwards, like
 // those of the tree walks, so that both give the same bits.
@@ -84,10 +96,15 @@ bool e3_NODE::SetWorldMatrix(const MATRIX3D* matrix, bool extra)
 {
     if (extra)
         return false;
-    MATRIX3D world, change;
-    GetWorldMatrix(&world, 0);
-    change.SetM2(*matrix, world);
-    return Transform(&change, true);
+    MATRIX3D local = *matrix;
+    if (HasPlacedParent(this)) {
+        MATRIX3D parentWorld, toParent;
+        parent->GetWorldMatrix(&parentWorld, 0);
+        if (!GetInverse(parentWorld, toParent)) // a flat parent has no such place
+            return false;
+        local.Transform(toParent);
+    }
+    return Place(local);
 }
 
 bool e3_NODE::Transform(const MATRIX3D* matrix, bool world)
@@ -104,7 +121,14 @@ bool e3_NODE::Transform(const MATRIX3D* matrix, bool world)
     } else {
         changed.Transform(*matrix);
     }
-    if (!SetMatrix(&changed, false))
+    return Place(changed);
+}
+
+// Listeners hear of it twice, as they always have.
+bool e3_NODE::Place(const MATRIX3D& local)
+{
+    const e3_PTR<e3_NODE> self = e3Share(this);
+    if (!SetMatrix(&local, false))
         return false;
     Notify(e3_MSG_MATRIX, 0);
     return true;
@@ -112,11 +136,21 @@ bool e3_NODE::Transform(const MATRIX3D* matrix, bool world)
 
 void e3_NODE::NotifyChildsAboutTMChange()
 {
-    WalkTree(this, [this](e3_NODE* node) {
+    const auto tell = [this](e3_NODE* node) {
         if (node != this)
             node->Notify(e3_MSG_PARENTMATRIX, 0);
-        if (scene && node->CastObject(e3_TYPE_CAMERA))
-            scene->OnCameraChanged(static_cast<e3_CAMERA*>(node->object), node);
-        return true;
-    });
+    };
+    AskTree(
+        this,
+        [&](e3_NODE* node) {
+            const e3_PTR<e3_NODE> held = e3Share(node);
+            tell(node);
+            node->NotifyChildsAboutTMChange();
+        },
+        [&](e3_NODE* node) {
+            const e3_PTR<e3_NODE> held = e3Share(node);
+            tell(node);
+            if (scene && node->CastObject(e3_TYPE_CAMERA))
+                scene->OnCameraChanged(static_cast<e3_CAMERA*>(node->object), node);
+        });
 }

@@ -73,6 +73,19 @@ E3RESULT e3_NODE::Save(e3_STREAM* stream, e3_CONTEXT* context)
     return result < 0 ? result : 1;
 }
 
+// One box for a damaged file is enough, however many of its children have two parents.
+static void ReportOnce(e3_STREAM* stream)
+{
+    static e3_LINK<e3_STREAM> reported;
+    if (reported == stream)
+        return;
+    reported = stream;
+    e3ASSERT("GCore/Source/E3GCNode", __LINE__, "a child has two parents");
+}
+
+// Children and objects may still be loading: a light in one of them can shine at this node, which
+// is then read in the middle of it. AddChild refuses those that would come to stand below
+// themselves.
 E3RESULT e3_NODE::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     wireColor = WHITE;
@@ -83,22 +96,22 @@ E3RESULT e3_NODE::Load(e3_STREAM* stream, e3_CONTEXT* context)
             e3_GENERIC::Load(stream, context);
             break;
         case CHUNK_CHILD:
-            if (const auto child = e3GetReference<e3_NODE>(stream, context)) {
+            if (const auto child = e3GetLink<e3_NODE>(stream, context)) {
                 if (child->parent)
-                    e3ASSERT("GCore/Source/E3GCNode", __LINE__, "a child has two parents");
+                    ReportOnce(stream);
                 AddChild(child.get());
             }
             break;
         case CHUNK_OBJECT:
-            SetObject(e3GetReference<e3_OBJECT>(stream, context).get());
+            SetObject(e3GetLink<e3_OBJECT>(stream, context).get());
             break;
         case CHUNK_LOCALMATRIX:
             matrix.Load(stream);
-            SetMatrix(&matrix, false);
+            StoreMatrix(&matrix, false); // nobody needs to hear of it yet
             break;
         case CHUNK_EXTRAMATRIX:
             matrix.Load(stream);
-            SetMatrix(&matrix, true);
+            StoreMatrix(&matrix, true);
             break;
         case CHUNK_RESTMATRIX:
             matrix.Load(stream);
@@ -119,12 +132,15 @@ E3RESULT e3_NODE::Load(e3_STREAM* stream, e3_CONTEXT* context)
         }
         stream->CloseChunk();
     }
+    InvalidateBoundingBox();
     return 1;
 }
 
+e3_NODE* e3_NODE::MakeAlike() { return Create(scene); }
+
 e3_NODE* e3_NODE::CopyWithoutChildren()
 {
-    e3_NODE* copy = Create(scene);
+    e3_NODE* copy = MakeAlike();
     if (!copy)
         return nullptr;
     copy->flags = flags & ~e3_FLAG_SELECTED;
@@ -132,6 +148,8 @@ e3_NODE* e3_NODE::CopyWithoutChildren()
     copy->info = info;
     copy->opacity = opacity;
     copy->wireColor = wireColor;
+    if (const float level = e3GetFloat(this, e3_PARAM_LODLEVEL); level != 0)
+        e3SetFloat(copy, e3_PARAM_LODLEVEL, level);
     if (restMatrix)
         copy->SetRestMatrix(restMatrix.get());
     if (localMatrix)
@@ -144,14 +162,16 @@ e3_NODE* e3_NODE::CopyWithoutChildren()
     return copy;
 }
 
-e3_NODE* e3_NODE::Clone(uint32_t)
+e3_NODE* e3_NODE::Clone(uint32_t cloneFlags)
 {
     std::vector<e3_PTR<e3_NODE>> copies; // of this node and those on the way down
     WalkTree(
         this,
         [&](e3_NODE* node) {
-            copies.emplace_back(node->CopyWithoutChildren());
-            return copies.back() != nullptr;
+            const bool answersItself = node != this && HasOwnOperations(node);
+            copies.emplace_back(answersItself ? node->Clone(cloneFlags)
+                                              : node->CopyWithoutChildren());
+            return copies.back() && !answersItself;
         },
         [&](e3_NODE* node) {
             if (node == this)

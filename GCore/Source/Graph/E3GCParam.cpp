@@ -38,6 +38,7 @@ bool MakeEmpty(Value& value, e3_VALUETYPE type)
 }
 
 constexpr uint16_t CHUNK_OBJECT = 0x1001;
+constexpr size_t LONG = 16; // values from which on an index is quicker than a search
 
 bool Assign(Binary& stored, const void* data, int size)
 {
@@ -141,32 +142,35 @@ bool Equal(const e3_GUID&, const e3_GUID&) { return false; }
 template<class T> bool Equal(const T& a, const T& b) { return a == b; }
 
 // The stream forms.
-void Write(uint32_t v, e3_STREAM* stream, e3_CONTEXT*) { stream->WriteLong(v); }
-void Write(float v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
-void Write(double v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 1, sizeof v); }
-void Write(const POINT3D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 3, 4); }
-void Write(const POINT2D& v, e3_STREAM* stream, e3_CONTEXT*) { stream->_WriteData(&v, 2, 4); }
-void Write(const MATRIX3D& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0, true); }
-void Write(const e3_GUID& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
-void Write(const e3_STRING& v, e3_STREAM* stream, e3_CONTEXT*) { v.Save(stream, 0); }
+void Write(uint32_t v, e3_STREAM* stream) { stream->WriteLong(v); }
+void Write(float v, e3_STREAM* stream) { stream->_WriteData(&v, 1, sizeof v); }
+void Write(double v, e3_STREAM* stream) { stream->_WriteData(&v, 1, sizeof v); }
+void Write(const POINT3D& v, e3_STREAM* stream) { stream->_WriteData(&v, 3, 4); }
+void Write(const POINT2D& v, e3_STREAM* stream) { stream->_WriteData(&v, 2, 4); }
+void Write(const MATRIX3D& v, e3_STREAM* stream) { v.Save(stream, 0, true); }
+void Write(const e3_GUID& v, e3_STREAM* stream) { v.Save(stream, 0); }
+void Write(const e3_STRING& v, e3_STREAM* stream) { v.Save(stream, 0); }
 
-void Write(const Binary& v, e3_STREAM* stream, e3_CONTEXT*)
+void Write(const Binary& v, e3_STREAM* stream)
 {
     stream->WriteLong(static_cast<uint32_t>(v.size()));
     if (!v.empty())
         stream->Write(v.data(), static_cast<int>(v.size()));
 }
 
-void Write(const Object& v, e3_STREAM* stream, e3_CONTEXT* context)
+template<class T> E3RESULT Store(const T& v, e3_STREAM* stream, e3_CONTEXT*)
 {
-    auto* source = dynamic_cast<e3_REFSOURCE*>(v.get());
-    if (source) {
-        stream->Put(source, context, CHUNK_OBJECT);
-    } else {
-        e3ASSERT("GCore/Source/E3GCParam", __LINE__, "the object can't be saved");
-        stream->NewChunk(0); // readers skip it
-        stream->CloseChunk();
-    }
+    return Write(v, stream), 1;
+}
+
+E3RESULT Store(const Object& v, e3_STREAM* stream, e3_CONTEXT* context)
+{
+    if (auto* source = dynamic_cast<e3_REFSOURCE*>(v.get()))
+        return stream->Put(source, context, CHUNK_OBJECT);
+    e3ASSERT("GCore/Source/E3GCParam", __LINE__, "the object can't be saved");
+    stream->NewChunk(0); // readers skip it
+    stream->CloseChunk();
+    return 1;
 }
 
 // False when the stream holds less than the value claims.
@@ -223,24 +227,47 @@ TParam* e3_PARAM::Search(int id, e3_VALUETYPE type, bool create)
 {
     if (type == e3_VALUE_STRINGA || type == e3_VALUE_STRINGW)
         type = e3_VALUE_STRING;
-    const auto place =
-        std::find_if(records.begin(), records.end(), [id](TParam* r) { return r->id == id; });
-    if (place != records.end()) {
+    if (const auto place = Find(id); place != records.end()) {
         TParam* record = *place;
         if (type == record->Type() || type == e3_VALUE_ANY || type == e3_VALUE_BOOL)
             return record;
         if (!create)
             return record->Type() == e3_VALUE_FLOAT && type == e3_VALUE_DOUBLE ? record : nullptr;
-        records.erase(place);
-        Delete(record);
+        Remove(place);
     }
     Value value;
     if (!create || !MakeEmpty(value, type))
         return nullptr;
     auto* record = new (std::nothrow) TParam{id, std::move(value)};
-    if (record)
-        records.push_back(record);
+    if (!record)
+        return nullptr;
+    const auto place = records.insert(records.end(), record);
+    if (index) {
+        index->emplace(id, place);
+    } else if (records.size() > LONG) {
+        index = std::make_unique<INDEX>();
+        for (auto each = records.begin(); each != records.end(); ++each)
+            index->emplace((*each)->id, each);
+    }
     return record;
+}
+
+e3_PARAM::RECORDS::iterator e3_PARAM::Find(int id)
+{
+    if (!index)
+        return std::find_if(records.begin(), records.end(),
+                            [id](TParam* r) { return r->id == id; });
+    const auto found = index->find(id);
+    return found == index->end() ? records.end() : found->second;
+}
+
+void e3_PARAM::Remove(RECORDS::iterator place)
+{
+    TParam* record = *place;
+    if (index)
+        index->erase(record->id);
+    records.erase(place);
+    Delete(record);
 }
 
 void e3_PARAM::Delete(TParam* record) { delete record; }
@@ -281,19 +308,17 @@ int e3_PARAM::GetValueD(int id, void* buffer, int size)
 
 void e3_PARAM::Clear()
 {
+    index.reset();
     for (TParam* record : std::exchange(records, {}))
         Delete(record);
 }
 
 bool e3_PARAM::DeleteValue(int id)
 {
-    const auto place =
-        std::find_if(records.begin(), records.end(), [id](TParam* r) { return r->id == id; });
+    const auto place = Find(id);
     if (place == records.end())
         return false;
-    TParam* record = *place;
-    records.erase(place);
-    Delete(record);
+    Remove(place);
     return true;
 }
 
@@ -320,7 +345,10 @@ E3RESULT e3_PARAM::Save(e3_STREAM* stream, e3_CONTEXT* context)
     for (TParam* record : records) {
         stream->WriteLong(record->id);
         stream->WriteWord(static_cast<uint16_t>(record->Type()));
-        std::visit([=](auto& value) { Write(value, stream, context); }, record->value);
+        const E3RESULT result =
+            std::visit([=](auto& value) { return Store(value, stream, context); }, record->value);
+        if (result < 0)
+            return result;
     }
     return 1;
 }

@@ -5,7 +5,9 @@
 
 #include "Graph/E3GCInterface.h"
 
-#include <vector>
+#include <list>
+#include <memory>
+#include <unordered_map>
 
 struct TParam;
 
@@ -46,5 +48,12 @@ protected:
     ~e3_PARAM() override;
 
 private:
-    std::vector<TParam*> records; // in the order in which they were made
+    using RECORDS = std::list<TParam*>;
+    using INDEX = std::unordered_map<int, RECORDS::iterator>;
+
+    RECORDS::iterator Find(int id);
+    void Remove(RECORDS::iterator place);
+
+    RECORDS records;              // in the order in which they were made
+    std::unique_ptr<INDEX> index; // of a long block, by id
 };

@@ -2,8 +2,9 @@
 // up with its end; an e3_LINK holds none and is null once the object has ended. Both convert to a
 // plain T*, which is what operations take and what a local name may be.
 //
-//     e3_PTR<e3_NODE> copy = e3Take(node->Clone(0)); // the caller's reference becomes the pointer's
-//     e3_PTR<e3_OBJECT> object = e3Share(node->object); // adds one, for somebody else's object
+//     e3_PTR<e3_NODE> copy = e3Take(node->Clone(0)); // the caller's reference becomes the
+//     pointer's e3_PTR<e3_OBJECT> object = e3Share(node->object); // adds one, for somebody else's
+//     object
 #pragma once
 
 #include "Foundation/E3GCStream.h"
@@ -25,10 +26,7 @@ public:
     }
     e3_PTR(e3_PTR&& other) noexcept : object(other.release()) {}
     template<class D>
-        requires std::is_convertible_v<D*, T*>
-    e3_PTR(e3_PTR<D> other) : object(other.release())
-    {
-    }
+    requires std::is_convertible_v<D*, T*> e3_PTR(e3_PTR<D> other) : object(other.release()) {}
     ~e3_PTR()
     {
         if (object)
@@ -48,9 +46,10 @@ public:
     explicit operator bool() const { return object; }
     bool operator==(std::nullptr_t) const { return !object; }
     operator T*() const& { return object; }
-    operator T*() const&& = delete; // the object may end with this expression: keep the e3_PTR, or get()
+    operator T*() const&& =
+        delete; // the object may end with this expression: keep the e3_PTR, or get()
 
-    void reset(T* newObject = nullptr) { *this = e3_PTR(newObject); } // takes over a reference
+    void reset(T* newObject = nullptr) { *this = e3_PTR(newObject); }     // takes over a reference
     [[nodiscard]] T* release() { return std::exchange(object, nullptr); } // hands its reference on
 
 private:
@@ -68,8 +67,9 @@ template<class T> [[nodiscard]] e3_PTR<T> e3Share(T* object)
     return e3_PTR<T>(object);
 }
 
-// An object ends with its last reference, before its destructor tells the listeners.
-template<class T> class e3_LINK : private e3_LINKBASE
+// An object has ended as soon as its last reference has gone. For the objects of a scene that is
+// too early: the scene takes its tree apart with their help, so they point at it until it is gone.
+template<class T, bool untilGone = false> class e3_LINK : private e3_LINKBASE
 {
 public:
     e3_LINK() = default;
@@ -82,7 +82,10 @@ public:
         return *this;
     }
 
-    T* get() const { return static_cast<T*>(object); }
+    T* get() const
+    {
+        return object && (untilGone || !IsEnding()) ? static_cast<T*>(object) : nullptr;
+    }
     T* operator->() const { return get(); }
     T& operator*() const { return *get(); }
     operator T*() const { return get(); }

@@ -1,32 +1,100 @@
-// Depth-first walks over a branch of the scene tree, for the node's own operations. The way down is
-// kept on the heap, because a tree may be deeper than the stack.
+// Depth-first walks over a branch of the scene tree, for the node's own operations. They are loops,
+// and the way down is kept on the heap, because a tree may be deeper than the stack.
+//
+// Whoever is called on the way may change the tree: nodes that leave it aren't visited any more,
+// and nobody else is left out. Nodes whose class comes from a module answer for their branch
+// themselves.
 #pragma once
 
+#include <deque>
 #include <memory>
+#include <typeinfo>
 #include <vector>
 
+#include "common/ChangingList.h"
+#include "Graph/E3GCLod.h"
 #include "Graph/E3GCNode.h"
+
+// The places of all walks under way. RemoveChild tells it who leaves.
+inline ChangingChain<e3_NODE> treePlaces;
+
+// Whether the node's class may have operations of its own. Those of the engine do what these loops
+// do, and aren't called: a tree of plain nodes may be deep.
+inline bool HasOwnOperations(const e3_NODE* node)
+{
+    const std::type_info& type = typeid(*node);
+    return type != typeid(e3_NODE) && type != typeid(e3_LOD);
+}
+
+// Where a walk stands: at the top, or at a child on each level below.
+class TreePath
+{
+public:
+    explicit TreePath(e3_NODE* top) : top(e3Share(top)) {}
+    ~TreePath()
+    {
+        while (!levels.empty())
+            levels.pop_back();
+    }
+
+    size_t Depth() const { return levels.size(); }
+    e3_NODE* Node() const // null when it has left the tree
+    {
+        return levels.empty() ? top.get() : levels.back().child.Get();
+    }
+
+    bool Down(e3_NODE* child, bool isAlone) // an only child has no siblings for this walk
+    {
+        if (child)
+            levels.emplace_back(child, isAlone);
+        return child;
+    }
+    bool Next() { return !levels.back().isAlone && levels.back().child.Advance(); }
+    void Up() { levels.pop_back(); }
+
+private:
+    struct LEVEL {
+        LEVEL(e3_NODE* first, bool isAlone) : child(treePlaces, first), isAlone(isAlone) {}
+
+        ChangingChain<e3_NODE>::Place child;
+        bool isAlone;
+    };
+
+    const e3_PTR<e3_NODE> top;
+    std::deque<LEVEL> levels;
+};
+
+// The form of every walk. enter goes down itself if it wants to, and answers whether it did. leave
+// comes after the children; its answer false ends the walk, and is the result.
+template<class Enter, class Leave> bool WalkPath(TreePath& path, Enter enter, Leave leave)
+{
+    for (;;) {
+        if (enter())
+            continue;
+        for (;;) {
+            if (path.Node() && !leave())
+                return false;
+            if (!path.Depth())
+                return true;
+            if (path.Next())
+                break;
+            path.Up();
+        }
+    }
+}
 
 // Calls enter for a node, then visits its children if the answer was true, then calls leave.
 template<class Enter, class Leave> void WalkTree(e3_NODE* top, Enter enter, Leave leave)
 {
-    std::vector<e3_NODE*> path;
-    for (e3_NODE* node = top;;) {
-        if (enter(node) && node->firstChild) {
-            path.push_back(node);
-            node = node->firstChild;
-            continue;
-        }
-        leave(node);
-        while (node != top && !node->next) {
-            node = path.back();
-            path.pop_back();
-            leave(node);
-        }
-        if (node == top)
-            return;
-        node = node->next;
-    }
+    TreePath path(top);
+    WalkPath(
+        path,
+        [&] {
+            const bool goesDown = enter(path.Node());
+            e3_NODE* const node = path.Node();
+            return goesDown && node && path.Down(node->firstChild, false);
+        },
+        [&] { return leave(path.Node()), true; });
 }
 
 template<class Enter> void WalkTree(e3_NODE* top, Enter enter)
@@ -34,34 +102,52 @@ template<class Enter> void WalkTree(e3_NODE* top, Enter enter)
     WalkTree(top, enter, [](e3_NODE*) {});
 }
 
+// For operations that go to every node. Below the top, ask calls the operation of a node that may
+// have its own, and which then answers for its branch; enter does what the engine's operation does.
+template<class Ask, class Enter> void AskTree(e3_NODE* top, Ask ask, Enter enter)
+{
+    WalkTree(top, [&](e3_NODE* node) {
+        if (node != top && HasOwnOperations(node)) {
+            ask(node);
+            return false;
+        }
+        enter(node);
+        return true;
+    });
+}
+
 // What leads from a node's object, and from its children, to where the walk began. Null means the
-// identity. The pointers go into matrices of the nodes, of the level above, or of this one.
+// identity. The matrices stay as they were when the walk came to the node.
 class TreeLevel
 {
 public:
     e3_NODE* node = nullptr;
-    e3_NODE* onlyChild = nullptr;     // the walk leaves out the others
     const MATRIX3D* parent = nullptr; // what the level above has for its children
     const MATRIX3D* object = nullptr;
     const MATRIX3D* children = nullptr;
+    bool answersItself = false; // its class may have operations of its own
 
-    void Enter(e3_NODE* newNode, const MATRIX3D* newParent)
+    void Enter(e3_NODE* newNode, const MATRIX3D* newParent, bool isTop)
     {
         node = newNode;
         parent = newParent;
+        answersItself = !isTop && HasOwnOperations(node);
         children = Join(node->localMatrix.get(), parent, childStore);
         if ((node->flags & e3_FLAG_RESTISWORLD) && node->restMatrix)
-            object = node->restMatrix.get();
+            object = Join(node->restMatrix.get(), nullptr, objectStore);
         else
             object = node->object ? Join(node->extraMatrix.get(), children, objectStore) : children;
     }
 
 private:
-    static const MATRIX3D* Join(const MATRIX3D* first, const MATRIX3D* then, MATRIX3D& store)
+    static const MATRIX3D* Join(const MATRIX3D* own, const MATRIX3D* then, MATRIX3D& store)
     {
-        if (!first || !then)
-            return first ? first : then;
-        store.SetMul(*first, *then);
+        if (!own)
+            return then;
+        if (then)
+            store.SetMul(*own, *then);
+        else
+            store = *own;
         return &store;
     }
 
@@ -69,35 +155,31 @@ private:
     MATRIX3D childStore;
 };
 
-// The same with matrices. choose(node) names the only child to visit, or null for all of them; a
-// false answer of leave ends the walk, and is the result.
+// The same with matrices. choose(node) names the only child to visit, or null for all of them.
 template<class Choose, class Enter, class Leave>
 bool WalkTree(e3_NODE* top, const MATRIX3D* matrix, Choose choose, Enter enter, Leave leave)
 {
+    TreePath path(top);
     std::vector<std::unique_ptr<TreeLevel>> levels;
-    size_t depth = 0;
-    for (e3_NODE* node = top;;) {
-        if (depth == levels.size())
-            levels.push_back(std::make_unique<TreeLevel>());
-        TreeLevel& level = *levels[depth];
-        level.Enter(node, depth ? levels[depth - 1]->children : matrix);
-        if (enter(level)) {
-            level.onlyChild = choose(node);
-            if (e3_NODE* child = level.onlyChild ? level.onlyChild : node->firstChild) {
-                node = child;
-                ++depth;
-                continue;
-            }
-        }
-        for (;;) {
-            if (!leave(*levels[depth]))
+    return WalkPath(
+        path,
+        [&] {
+            const size_t depth = path.Depth();
+            if (depth == levels.size())
+                levels.push_back(std::make_unique<TreeLevel>());
+            TreeLevel& level = *levels[depth];
+            level.Enter(path.Node(), depth ? levels[depth - 1]->children : matrix, !depth);
+            if (!enter(level) || !path.Node())
                 return false;
-            if (depth == 0)
-                return true;
-            if (!levels[depth - 1]->onlyChild && node->next)
-                break;
-            node = levels[--depth]->node;
-        }
-        node = node->next;
-    }
+            e3_NODE* const onlyChild = choose(level.node);
+            return path.Down(onlyChild ? onlyChild : level.node->firstChild, onlyChild);
+        },
+        [&] { return leave(*levels[path.Depth()]); });
+}
+
+// False for a matrix that squeezes space flat, and so has none.
+inline bool GetInverse(const MATRIX3D& matrix, MATRIX3D& inverse)
+{
+    inverse.Invert(matrix);
+    return !inverse.IsIdentity(0) || matrix.IsIdentity(0);
 }
