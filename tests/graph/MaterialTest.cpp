@@ -145,7 +145,8 @@ TEST_F(Material, PlacesTexturesByScaleOffsetAndAngle)
     EXPECT_EQ(map({0.5f, 0.5f}), POINT2D(1, 0.5f));
     e3SetFloat(material.get(), e3_PARAM_MAP0USCALE, 1);
     material->SetParam(MapParam(MAP_DIFFUSE, MAPPARAM_FLAGS), MAPFLAG_CENTERED, e3_VALUE_INT);
-    e3SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_ANGLE), std::numbers::pi_v<float> / 2);
+    e3SetFloat(material.get(), MapParam(MAP_DIFFUSE, MAPPARAM_ANGLE),
+               std::numbers::pi_v<float> / 2);
     EXPECT_NEAR(map({1, 0.5f}).x, 0.5, 1e-6);
     EXPECT_NEAR(map({1, 0.5f}).y, 1, 1e-6);
     EXPECT_EQ(e3SetFloat(material.get(), MapParam(26, MAPPARAM_USCALE), 7), 0u)
@@ -283,6 +284,16 @@ TEST_F(Material, StepsAsideForTheDefaultLook)
     material->Copy(nullptr); // keeps the first backup
     EXPECT_EQ(material->diffuse, POINT3D());
     EXPECT_EQ(material->maps[MAP_BUMP].fileName.Length(), 0);
+    const auto stream = NewMemoryStream();
+    stream->NewChunk(1);
+    material->Save(stream.get(), nullptr);
+    stream->CloseChunk();
+    stream->Seek(0, e3_SEEK_START);
+    stream->OpenChunk(nullptr);
+    const auto loaded = New();
+    loaded->Load(stream.get(), nullptr);
+    EXPECT_EQ(loaded->diffuse, POINT3D(1, 0, 0)) << "it is stored with its own look";
+    EXPECT_EQ(loaded->maps[MAP_BUMP].fileName.Length(), 5);
     material->Restore();
     material->Restore();
     EXPECT_EQ(material->diffuse, POINT3D(1, 0, 0));

@@ -1,4 +1,4 @@
-#include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCMaterialTable.h"
 
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
@@ -192,10 +192,9 @@ void MATERIAL3D::Update(uint32_t updateFlags)
         alpha = Saturate<int>(opacity * 255);
     } else {
         alpha = 255;
-        transparent =
-            (HasAlphaChannel(diffuseMap.picture) &&
-             diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
-            (maps[MAP_OPACITY].picture && scene && scene->transparencyMode);
+        transparent = (HasAlphaChannel(diffuseMap.picture) &&
+                       diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
+                      (maps[MAP_OPACITY].picture && scene && scene->transparencyMode);
     }
 
     litDiffuse =
@@ -246,19 +245,11 @@ void MATERIAL3D::DuplicateFrom(const MATERIAL3D* source)
             DropPicture(i);
         maps[i] = source->maps[i];
     }
-    const MATERIALVALUES own = *this;
-    static_cast<MATERIALVALUES&>(*this) = *source;
-    // These belong to the copy itself.
-    value226 = own.value226;
-    litBase = own.litBase;
-    litDiffuse = own.litDiffuse;
-    litSpecular = own.litSpecular;
-    phong = own.phong;
-    packedDiffuse = own.packedDiffuse;
-    std::copy(std::begin(own.savedColors), std::end(own.savedColors), savedColors);
-    useCount = own.useCount;
-    texturesLoaded = own.texturesLoaded;
-
+    MATERIALTABLE.Copy(*this, *source);
+    std::copy(std::begin(source->block227), std::end(source->block227), block227);
+    alpha = source->alpha;
+    transparent = source->transparent;
+    mapMask = source->mapMask;
     options = source->options;
     textureFolder = source->textureFolder;
     name = source->name;
@@ -294,12 +285,8 @@ bool MATERIAL3D::Compare(e3_GENERIC* other, uint32_t)
 
 bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
 {
-    const auto values = [](const MATERIAL3D& m) {
-        return std::tie(m.options, m.ambient, m.diffuse, m.specular, m.emissive, m.glossiness,
-                        m.specularStrength, m.value222, m.reflection, m.shadingModel, m.opacity,
-                        m.angle211);
-    };
-    return values(a) == values(b) && std::equal(a.maps, a.maps + MAP_COUNT, b.maps, HaveSameLook);
+    return a.options == b.options && MATERIALTABLE.AreEqual(a, b) &&
+           std::equal(a.maps, a.maps + MAP_COUNT, b.maps, HaveSameLook);
 }
 
 // --- Shader

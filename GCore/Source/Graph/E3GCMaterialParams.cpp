@@ -1,7 +1,8 @@
 // The numbered parameters of a material and of its maps.
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCPlatform.h"
-#include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCMaterialTable.h"
+#include "Graph/E3GCPointer.h"
 #include "Images/E3GCPicture.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
@@ -24,39 +25,6 @@ enum : uint32_t {
 
 constexpr uint32_t REPAINT = SCREEN_CHANGED | SCREEN_MATERIALS | SCREEN_OBJECTCOLORS;
 constexpr uint32_t PICTURE_NOTCHANGED = 1, PICTURE_SHARED = 2;
-
-struct COLORPARAM {
-    int id;
-    POINT3D MATERIALVALUES::*value;
-};
-
-constexpr COLORPARAM COLORPARAMS[] = {
-    {e3_PARAM_AMBIENT, &MATERIALVALUES::ambient},
-    {e3_PARAM_DIFFUSE, &MATERIALVALUES::diffuse},
-    {e3_PARAM_SPECULAR, &MATERIALVALUES::specular},
-    {e3_PARAM_EMISSIVE, &MATERIALVALUES::emissive},
-};
-
-struct FLOATPARAM {
-    int id;
-    float MATERIALVALUES::*value;
-    bool isReported;
-    float min = -INFINITY, max = INFINITY;
-};
-
-constexpr FLOATPARAM FLOATPARAMS[] = {
-    {e3_PARAM_ANGLE211, &MATERIALVALUES::angle211, true},
-    {e3_PARAM_REFLECTION, &MATERIALVALUES::reflection, true},
-    {e3_PARAM_SPECULARSTRENGTH, &MATERIALVALUES::specularStrength, true, 0, 20},
-    {e3_PARAM_GLOSSINESS, &MATERIALVALUES::glossiness, true, 0, 2},
-    {e3_PARAM_VALUE222, &MATERIALVALUES::value222, true},
-    {e3_PARAM_VALUE226, &MATERIALVALUES::value226, true},
-    {e3_PARAM_VALUE228, &MATERIALVALUES::value228, false},
-    {e3_PARAM_VALUE229, &MATERIALVALUES::value229, false},
-    {e3_PARAM_VALUE230, &MATERIALVALUES::value230, false},
-    {e3_PARAM_VALUE231, &MATERIALVALUES::value231, false},
-    {e3_PARAM_VALUE233, &MATERIALVALUES::value233, true},
-};
 
 struct OPTIONPARAM {
     int id;
@@ -143,6 +111,7 @@ std::wstring CheckFileName(std::wstring name)
 
 e3_WORD MATERIAL3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
+    const e3_PTR<MATERIAL3D> self = e3Share(this);
     uint32_t change = CHANGE_NONE;
     if (scene)
         scene->Enter();
@@ -178,14 +147,15 @@ e3_WORD MATERIAL3D::_SetParam(int id, e3_WORD value, uint32_t& change, e3_VALUET
         maps[MAP_DIFFUSE].*MAPFLOATS[id - MAP0FLOATS] = At<float>(value);
         return 1;
     }
-    if (const COLORPARAM* param = Find(COLORPARAMS, id)) {
-        Store(this->*param->value, At<POINT3D>(value), change);
-        return 1;
-    }
-    if (const FLOATPARAM* param = Find(FLOATPARAMS, id)) {
-        uint32_t quiet = CHANGE_NONE;
-        Store(this->*param->value, std::clamp(At<float>(value), param->min, param->max),
-              param->isReported ? change : quiet);
+    if (const auto* property = MATERIALTABLE.Find(id)) {
+        if (!MATERIALTABLE.Set(*this, *property, value) || property->traits & e3_PROPERTY_QUIET)
+            return 1;
+        if (id == e3_PARAM_MATERIALOPACITY) {
+            if (!postProcessed)
+                return 1;
+            OnTransparencyChanged();
+        }
+        change = CHANGE_VALUE;
         return 1;
     }
     if (const OPTIONPARAM* param = Find(OPTIONPARAMS, id)) {
@@ -196,18 +166,6 @@ e3_WORD MATERIAL3D::_SetParam(int id, e3_WORD value, uint32_t& change, e3_VALUET
     case e3_PARAM_OPTIONS:
         Store(options, static_cast<uint32_t>(value), change);
         return 1;
-    case e3_PARAM_SHADINGMODEL:
-        shadingModel = static_cast<int>(value);
-        return 1;
-    case e3_PARAM_MATERIALOPACITY: {
-        uint32_t changed = CHANGE_NONE;
-        Store(opacity, At<float>(value), changed);
-        if (changed && postProcessed) {
-            change = changed;
-            OnTransparencyChanged();
-        }
-        return 1;
-    }
     case e3_PARAM_PHONG:
         Store(glossiness, static_cast<float>(PhongToGlossiness(At<float>(value))), change);
         return 1;
@@ -231,19 +189,13 @@ e3_WORD MATERIAL3D::_GetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return maps[alias->map].fileName.Get(reinterpret_cast<char*>(value), E3_MAXPATH);
     if (id >= e3_PARAM_MAP0USCALE && id <= e3_PARAM_MAP0VOFFSET)
         return CopyOut(value, maps[MAP_DIFFUSE].*MAPFLOATS[id - MAP0FLOATS]);
-    if (const COLORPARAM* param = Find(COLORPARAMS, id))
-        return CopyOut(value, this->*param->value);
-    if (const FLOATPARAM* param = Find(FLOATPARAMS, id))
-        return CopyOut(value, this->*param->value);
+    if (const auto* property = MATERIALTABLE.Find(id))
+        return MATERIALTABLE.Get(*this, *property, value);
     if (const OPTIONPARAM* param = Find(OPTIONPARAMS, id))
         return (options & param->option) != 0;
     switch (id) {
     case e3_PARAM_OPTIONS:
         return options;
-    case e3_PARAM_SHADINGMODEL:
-        return static_cast<uint32_t>(shadingModel);
-    case e3_PARAM_MATERIALOPACITY:
-        return CopyOut(value, opacity);
     case e3_PARAM_PHONG:
         return CopyOut(value, phong);
     case e3_PARAM_TEXTUREFOLDER:
@@ -358,6 +310,11 @@ e3_WORD MATERIAL3D::SetMapHandle(int index, void* handle, uint32_t& change)
     if (map.picture && map.picture->handle == handle)
         return PICTURE_NOTCHANGED;
     DropPicture(index);
+    if (!handle) {
+        OnMapChanged(index);
+        change = CHANGE_TEXTURE;
+        return 1;
+    }
     for (TPicture* known : e3Each<TPicture>(scene ? scene->pictures : nullptr)) {
         if (known->handle != handle)
             continue;

@@ -1,26 +1,17 @@
 // How materials are stored.
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCStream.h"
-#include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCMaterialTable.h"
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCShader.h"
 #include "Images/E3GCPicture.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace
 {
 
 enum : uint16_t {
     CHUNK_BASE = 0x100,
-    CHUNK_COLORS = 0x1001, // ambient, emissive, diffuse, specular
-    CHUNK_VALUE226 = 0x1002,
-    CHUNK_OPACITY = 0x1003,
-    CHUNK_SPECULARSTRENGTH = 0x1004,
-    CHUNK_GLOSSINESS = 0x1005,
-    CHUNK_REFLECTION = 0x1006,
-    CHUNK_VALUE233 = 0x1007,
+    CHUNK_VALUE233 = 0x1007, // those up to here: E3GCMaterialTable.h
     CHUNK_MAP = 0x1008,
     CHUNK_SHOWHIDDEN = 0x100F,
     CHUNK_SHADER = 0x1010,
@@ -34,25 +25,6 @@ enum : uint16_t {
     CHUNK_MAPPICTURE = 0x100E,
 };
 
-struct FLOATCHUNK {
-    uint16_t chunk;
-    int param;
-    float usual; // not written
-};
-
-// In this order; the glossiness is always written.
-constexpr FLOATCHUNK FLOATCHUNKS[] = {
-    {CHUNK_OPACITY, e3_PARAM_MATERIALOPACITY, 1},
-    {CHUNK_SPECULARSTRENGTH, e3_PARAM_SPECULARSTRENGTH, 1},
-    {CHUNK_GLOSSINESS, e3_PARAM_GLOSSINESS, NAN},
-    {CHUNK_REFLECTION, e3_PARAM_REFLECTION, 0},
-    {CHUNK_VALUE226, e3_PARAM_VALUE226, 1.5f},
-};
-
-constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_EMISSIVE, e3_PARAM_DIFFUSE, e3_PARAM_SPECULAR};
-
-template<class Value> e3_WORD WordOf(Value& value) { return reinterpret_cast<e3_WORD>(&value); }
-
 void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
 {
     stream->NewChunk(id);
@@ -60,10 +32,10 @@ void WriteFloatChunk(e3_STREAM* stream, uint16_t id, float value)
     stream->CloseChunk();
 }
 
-uint32_t UsualFlags(int map) { return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0; }
-uint16_t UsualSource(int map) { return map == MAP_REFLECTION ? 0xFFFF : 0; }
+uint32_t DefaultFlags(int map) { return map == MAP_DIFFUSE ? uint32_t(MAPFLAG_DIFFUSE) : 0; }
+uint16_t DefaultSource(int map) { return map == MAP_REFLECTION ? 0xFFFF : 0; }
 
-bool HasUsualTransform(const MATERIALMAP& map)
+bool HasDefaultTransform(const MATERIALMAP& map)
 {
     return map.uScale == 1 && map.vScale == 1 && map.uOffset == 0 && map.vOffset == 0 &&
            map.angle == 0;
@@ -88,22 +60,11 @@ E3RESULT MATERIAL3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
     E3RESULT result = e3_MATERIAL::Save(stream, context);
     stream->CloseChunk();
 
-    stream->NewChunk(CHUNK_COLORS);
-    for (const int param : COLORS) {
-        POINT3D color;
-        GetParam(param, WordOf(color), e3_VALUE_POINT3D);
-        color.Save(stream, 0);
-    }
-    stream->CloseChunk();
-
+    // While the material is shown with the default look, its own one is the backup.
+    const MATERIALBLOCK& own = backup ? *backup : *this;
+    MATERIALTABLE.Save(own, stream);
     if (options & MATERIAL_OPTION_USE233)
-        WriteFloatChunk(stream, CHUNK_VALUE233, value233);
-    for (const FLOATCHUNK& each : FLOATCHUNKS) {
-        float value = 0;
-        GetParam(each.param, WordOf(value), e3_VALUE_FLOAT);
-        if (value != each.usual)
-            WriteFloatChunk(stream, each.chunk, value);
-    }
+        WriteFloatChunk(stream, CHUNK_VALUE233, own.value233);
     if (flags & e3_FLAG_ALWAYSSHOWHIDDEN) {
         stream->NewChunk(CHUNK_SHOWHIDDEN);
         stream->CloseChunk();
@@ -122,10 +83,10 @@ E3RESULT MATERIAL3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 
 E3RESULT MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
 {
-    const MATERIALMAP& map = maps[index];
-    if (!map.fileName.Length() && !map.picture && HasUsualTransform(map) && map.amount == 1 &&
-        !map.secondName.Length() && map.flags == UsualFlags(index) &&
-        map.source == UsualSource(index))
+    const MATERIALMAP& map = (backup ? *backup : *this).maps[index];
+    if (!map.fileName.Length() && !map.picture && HasDefaultTransform(map) && map.amount == 1 &&
+        !map.secondName.Length() && map.flags == DefaultFlags(index) &&
+        map.source == DefaultSource(index))
         return 1;
 
     E3RESULT result = 1;
@@ -139,7 +100,7 @@ E3RESULT MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
         map.picture->sourceName.Save(stream, CHUNK_MAPFILE);
     else
         map.fileName.Save(stream, CHUNK_MAPFILE);
-    if (!HasUsualTransform(map)) {
+    if (!HasDefaultTransform(map)) {
         stream->NewChunk(CHUNK_MAPTRANSFORM);
         for (const float value : {map.uScale, map.vScale, map.uOffset, map.vOffset, map.angle})
             stream->WriteFloat(value);
@@ -147,7 +108,7 @@ E3RESULT MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
     }
     if (map.amount != 1)
         WriteFloatChunk(stream, CHUNK_MAPAMOUNT, map.amount);
-    if (map.source != UsualSource(index)) {
+    if (map.source != DefaultSource(index)) {
         stream->NewChunk(CHUNK_MAPSOURCE);
         stream->WriteWord(map.source);
         stream->CloseChunk();
@@ -159,31 +120,16 @@ E3RESULT MATERIAL3D::WriteMap(e3_STREAM* stream, e3_CONTEXT* context, int index)
 
 E3RESULT MATERIAL3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    const auto setFloat = [&](int param, float value) {
-        SetParam(param, WordOf(value), e3_VALUE_FLOAT);
-    };
-    // What the file leaves out. The scene's own defaults may be others.
-    setFloat(e3_PARAM_GLOSSINESS, 20);
-    setFloat(e3_PARAM_SPECULARSTRENGTH, 1);
-    setFloat(e3_PARAM_REFLECTION, 0);
-    setFloat(e3_PARAM_VALUE226, 1.5f);
-
+    MATERIALTABLE.Reset(*this); // the scene's own defaults may be others
     while (stream->CanReadChunk()) {
         const uint16_t id = static_cast<uint16_t>(stream->OpenChunk(nullptr));
         switch (id) {
         case CHUNK_BASE:
             e3_MATERIAL::Load(stream, context);
             break;
-        case CHUNK_COLORS:
-            for (const int param : COLORS) {
-                POINT3D color;
-                color.Load(stream);
-                SetParam(param, WordOf(color), e3_VALUE_POINT3D);
-            }
-            break;
         case CHUNK_VALUE233:
             SetParam(e3_PARAM_USE233, 1, e3_VALUE_BOOL);
-            setFloat(e3_PARAM_VALUE233, stream->ReadFloat());
+            value233 = stream->ReadFloat();
             break;
         case CHUNK_MAP:
             ReadMap(stream, context);
@@ -199,9 +145,7 @@ E3RESULT MATERIAL3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             options = stream->ReadLong();
             break;
         default:
-            for (const FLOATCHUNK& each : FLOATCHUNKS)
-                if (each.chunk == id)
-                    setFloat(each.param, stream->ReadFloat());
+            MATERIALTABLE.Load(*this, id, stream);
         }
         stream->CloseChunk();
     }
