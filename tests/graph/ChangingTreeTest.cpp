@@ -18,11 +18,15 @@ class Listener : public e3_REFTARGET
 {
 public:
     Listener(e3_REFSOURCE* source, uint32_t message, std::function<void()> job)
-        : message(message), job(std::move(job))
+        : source(source), message(message), job(std::move(job))
     {
         source->AddRefTarget(this);
     }
-    ~Listener() override = default;
+    ~Listener() override
+    {
+        if (source)
+            source->RemoveRefTarget(this);
+    }
     const char* GetInterfaceName() override { return "listener"; }
     int OnNotify(e3_REFSOURCE*, uint32_t told, e3_WORD) override
     {
@@ -32,6 +36,7 @@ public:
     }
 
 private:
+    e3_LINK<e3_REFSOURCE> source;
     uint32_t message;
     std::function<void()> job;
 };

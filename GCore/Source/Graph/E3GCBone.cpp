@@ -6,6 +6,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCProperty.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
@@ -20,27 +21,20 @@ namespace
 
 constexpr double PI = 3.14159265358979323846;
 
-enum : uint16_t {
-    CHUNK_BASE = 0x100,
-    CHUNK_HEAD = 0x1006,
-    CHUNK_TAIL = 0x1007,
-    CHUNK_TEXT = 0x1005,
-    CHUNK_FLAGS = 0x1008,
-};
+constexpr uint16_t CHUNK_BASE = 0x100;
 
-// Chunks of one float, in the order in which they are written.
-struct NUMBER {
-    uint16_t chunk;
-    float TBONE3D::*value;
-    float usual; // not written
+// In the order in which they are stored.
+constexpr e3_PROPERTY<TBONE3D> ROWS[] = {
+    {0, &TBONE3D::boneFlags, 0x1008, BONE_FLAG_SKINNING},
+    {0, &TBONE3D::head, 0x1006},
+    {0, &TBONE3D::tail, 0x1007},
+    {0, &TBONE3D::text, 0x1005},
+    {e3_PARAM_BONEFALLOFF, &TBONE3D::falloff, 0x1004, 1},
+    {e3_PARAM_BONESTRENGTH, &TBONE3D::strength, 0x1003, 1},
+    {e3_PARAM_BONERADIUS1, &TBONE3D::radius1, 0x1002},
+    {e3_PARAM_BONERADIUS2, &TBONE3D::radius2, 0x1001},
 };
-
-constexpr NUMBER NUMBERS[] = {
-    {0x1004, &TBONE3D::falloff, 1},
-    {0x1003, &TBONE3D::strength, 1},
-    {0x1002, &TBONE3D::radius1, 0},
-    {0x1001, &TBONE3D::radius2, 0},
-};
+constexpr e3_PROPERTYTABLE<TBONE3D> PROPERTIES(ROWS);
 
 constexpr int SPINDLE_EDGES = 12;
 
@@ -118,29 +112,22 @@ const char* TBONE3D::GetNamePrefix() { return "bone"; }
 
 e3_WORD TBONE3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
-    float* const out = reinterpret_cast<float*>(value);
     const bool hasRadii = boneFlags & BONE_FLAG_RADII;
     switch (id) {
     case e3_PARAM_BONELENGTH:
-        *out = (head - tail).Length();
-        return 1;
-    case e3_PARAM_BONERADIUS1:
-    case e3_PARAM_BONERADIUS2:
-        if (hasRadii)
-            *out = id == e3_PARAM_BONERADIUS1 ? radius1 : radius2;
-        return hasRadii;
-    case e3_PARAM_BONESTRENGTH:
-        *out = strength;
-        return 1;
-    case e3_PARAM_BONEFALLOFF:
-        *out = falloff;
+        *reinterpret_cast<float*>(value) = (head - tail).Length();
         return 1;
     case e3_PARAM_BONENORADII:
         return !hasRadii;
     case e3_PARAM_BONESCALEWEIGHTS:
         return !(boneFlags & BONE_FLAG_UNSCALED);
+    case e3_PARAM_BONERADIUS1:
+    case e3_PARAM_BONERADIUS2:
+        if (!hasRadii)
+            return 0;
     }
-    return e3_BONE::GetParam(id, value, type);
+    const auto* property = PROPERTIES.Find(id);
+    return property ? PROPERTIES.Get(*this, *property, value) : e3_BONE::GetParam(id, value, type);
 }
 
 bool TBONE3D::Flip(uint32_t)
@@ -232,9 +219,7 @@ bool TBONE3D::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
 bool TBONE3D::Compare(e3_GENERIC* other, uint32_t)
 {
     const auto* bone = dynamic_cast<TBONE3D*>(other);
-    return bone && boneFlags == bone->boneFlags && head == bone->head && tail == bone->tail &&
-           text == bone->text && falloff == bone->falloff && strength == bone->strength &&
-           radius1 == bone->radius1 && radius2 == bone->radius2;
+    return bone && PROPERTIES.AreEqual(*this, *bone);
 }
 
 E3RESULT TBONE3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
@@ -242,23 +227,7 @@ E3RESULT TBONE3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
     stream->NewChunk(CHUNK_BASE);
     const E3RESULT result = e3_BONE::Save(stream, context);
     stream->CloseChunk();
-    if (boneFlags != BONE_FLAG_SKINNING) {
-        stream->NewChunk(CHUNK_FLAGS);
-        stream->WriteLong(boneFlags);
-        stream->CloseChunk();
-    }
-    if (head != POINT3D())
-        head.Save(stream, CHUNK_HEAD);
-    if (tail != POINT3D())
-        tail.Save(stream, CHUNK_TAIL);
-    text.Save(stream, CHUNK_TEXT);
-    for (const NUMBER& number : NUMBERS) {
-        if (this->*number.value == number.usual)
-            continue;
-        stream->NewChunk(number.chunk);
-        stream->WriteFloat(this->*number.value);
-        stream->CloseChunk();
-    }
+    PROPERTIES.Save(*this, stream);
     return result;
 }
 
@@ -266,27 +235,10 @@ E3RESULT TBONE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     while (stream->CanReadChunk()) {
         const int chunk = stream->OpenChunk(nullptr);
-        switch (chunk) {
-        case CHUNK_BASE:
+        if (chunk == CHUNK_BASE)
             e3_BONE::Load(stream, context);
-            break;
-        case CHUNK_HEAD:
-            head.Load(stream);
-            break;
-        case CHUNK_TAIL:
-            tail.Load(stream);
-            break;
-        case CHUNK_TEXT:
-            text.Load(stream);
-            break;
-        case CHUNK_FLAGS:
-            boneFlags = stream->ReadLong();
-            break;
-        default:
-            for (const NUMBER& number : NUMBERS)
-                if (number.chunk == chunk)
-                    this->*number.value = stream->ReadFloat();
-        }
+        else
+            PROPERTIES.Load(*this, chunk, stream);
         stream->CloseChunk();
     }
     return 1;

@@ -9,6 +9,7 @@
 #include "Graph/E3GCIcons.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCProperty.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCScene.h"
@@ -21,42 +22,26 @@ namespace
 
 enum : uint16_t {
     CHUNK_BASE = 0x100,
-    CHUNK_POINTS = 0x1001,
-    CHUNK_CLIP = 0x1002,
     CHUNK_TARGETNODE = 0x1003,
-    CHUNK_BINDING = 0x1004,
-    CHUNK_ZOOM = 0x1005,
-    CHUNK_FOV = 0x1006,
     CHUNK_ORTHO = 0x1007,
 };
 
 constexpr float MINFOV = 0.01f;
 constexpr float MAXFOV = 3.1315928f;
 
-// The fields that are numbered parameters as they stand.
-struct FIELD {
-    int id;
-    float CAMERA3D::*number;
-    POINT3D CAMERA3D::*point;
+// In the order in which they are stored. The binding can be read under its number, but not set.
+constexpr e3_PROPERTY<CAMERA3D> ROWS[] = {
+    {e3_PARAM_CAMERAORIGIN, &CAMERA3D::origin, 0x1001, 0, e3_PROPERTY_ALWAYSSAVED},
+    {e3_PARAM_CAMERATARGET, &CAMERA3D::target, 0x1001, {0, 0, -1}},
+    {e3_PARAM_CAMERAUP, &CAMERA3D::up, 0x1001, {0, 1, 0}},
+    {e3_PARAM_CAMERAFARCLIP, &CAMERA3D::farClip, 0x1002, -1},
+    {e3_PARAM_CAMERANEARCLIP, &CAMERA3D::nearClip, 0x1002, -1},
+    {e3_PARAM_CAMERAFOV, &CAMERA3D::fov, 0x1006, 0.7853982f, e3_PROPERTY_ALWAYSSAVED},
+    {e3_PARAM_CAMERAZOOM, &CAMERA3D::zoom, 0x1005, 1, e3_PROPERTY_ALWAYSSAVED},
+    {0, &CAMERA3D::binding, 0x1004, CAMERA_BINDING_MIN},
+    {0, &CAMERA3D::aspect, 0, 1},
 };
-
-constexpr FIELD FIELDS[] = {
-    {e3_PARAM_CAMERAFOV, &CAMERA3D::fov, nullptr},
-    {e3_PARAM_CAMERAZOOM, &CAMERA3D::zoom, nullptr},
-    {e3_PARAM_CAMERAORIGIN, nullptr, &CAMERA3D::origin},
-    {e3_PARAM_CAMERATARGET, nullptr, &CAMERA3D::target},
-    {e3_PARAM_CAMERAUP, nullptr, &CAMERA3D::up},
-    {e3_PARAM_CAMERANEARCLIP, &CAMERA3D::nearClip, nullptr},
-    {e3_PARAM_CAMERAFARCLIP, &CAMERA3D::farClip, nullptr},
-};
-
-const FIELD* FindField(int id)
-{
-    for (const FIELD& field : FIELDS)
-        if (field.id == id)
-            return &field;
-    return nullptr;
-}
+constexpr e3_PROPERTYTABLE<CAMERA3D> PROPERTIES(ROWS);
 
 // A viewport shows no icon of the camera it looks through, nor of cameras that the engine made for
 // itself.
@@ -107,13 +92,10 @@ e3_WORD CAMERA3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
         SetOrtho(!value);
         return 1;
     }
-    const FIELD* field = FindField(id);
-    if (!field)
+    const auto* property = PROPERTIES.Find(id);
+    if (!property)
         return e3_OBJECT::SetParam(id, value, type);
-    if (field->number)
-        this->*field->number = *reinterpret_cast<const float*>(value);
-    else
-        this->*field->point = *reinterpret_cast<const POINT3D*>(value);
+    PROPERTIES.Set(*this, *property, value);
     Notify(e3_MSG_PROPERTIES, 0);
     return 1;
 }
@@ -124,14 +106,9 @@ e3_WORD CAMERA3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return !ortho;
     if (id == e3_PARAM_CAMERABINDING)
         return static_cast<uint32_t>(binding);
-    const FIELD* field = FindField(id);
-    if (!field)
-        return e3_OBJECT::GetParam(id, value, type);
-    if (field->number)
-        *reinterpret_cast<float*>(value) = this->*field->number;
-    else
-        *reinterpret_cast<POINT3D*>(value) = this->*field->point;
-    return 1;
+    const auto* property = PROPERTIES.Find(id);
+    return property ? PROPERTIES.Get(*this, *property, value)
+                    : e3_OBJECT::GetParam(id, value, type);
 }
 
 void CAMERA3D::SetOrg(const POINT3D* point) { origin = *point; }
@@ -252,17 +229,9 @@ bool CAMERA3D::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
 
 void CAMERA3D::CopyFrom(CAMERA3D* source)
 {
-    farClip = source->farClip;
-    nearClip = source->nearClip;
-    binding = source->binding;
-    fov = source->fov;
-    origin = source->origin;
-    target = source->target;
-    up = source->up;
+    PROPERTIES.Copy(*this, *source);
     flags = source->flags;
     ortho = source->ortho;
-    aspect = source->aspect;
-    zoom = source->zoom;
     absoluteBinding = source->absoluteBinding;
     absoluteBindingScale = source->absoluteBindingScale;
 }
@@ -283,28 +252,7 @@ E3RESULT CAMERA3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
     E3RESULT result = e3_OBJECT::Save(stream, context);
     stream->CloseChunk();
 
-    stream->NewChunk(CHUNK_POINTS);
-    for (POINT3D* point : {&origin, &target, &up})
-        stream->_WriteData(point, 3, sizeof(float));
-    stream->CloseChunk();
-
-    if (nearClip >= 0 || farClip >= 0) {
-        stream->NewChunk(CHUNK_CLIP);
-        stream->WriteFloat(farClip);
-        stream->WriteFloat(nearClip);
-        stream->CloseChunk();
-    }
-    stream->NewChunk(CHUNK_FOV);
-    stream->WriteFloat(fov);
-    stream->CloseChunk();
-    stream->NewChunk(CHUNK_ZOOM);
-    stream->WriteFloat(zoom);
-    stream->CloseChunk();
-    if (binding) {
-        stream->NewChunk(CHUNK_BINDING);
-        stream->WriteWord(static_cast<uint16_t>(binding));
-        stream->CloseChunk();
-    }
+    PROPERTIES.Save(*this, stream);
     if (ortho) {
         stream->NewChunk(CHUNK_ORTHO);
         stream->CloseChunk();
@@ -317,34 +265,20 @@ E3RESULT CAMERA3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 E3RESULT CAMERA3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     while (stream->CanReadChunk()) {
-        switch (stream->OpenChunk(nullptr)) {
+        const int chunk = stream->OpenChunk(nullptr);
+        switch (chunk) {
         case CHUNK_BASE:
             e3_OBJECT::Load(stream, context);
-            break;
-        case CHUNK_POINTS:
-            for (POINT3D* point : {&origin, &target, &up})
-                stream->_ReadData(point, 3, sizeof(float));
-            break;
-        case CHUNK_CLIP:
-            farClip = stream->ReadFloat();
-            nearClip = stream->ReadFloat();
             break;
         case CHUNK_TARGETNODE:
             if (const auto node = e3GetLink<e3_NODE>(stream, context))
                 SetTargetNode(node.get());
             break;
-        case CHUNK_BINDING:
-            binding = stream->ReadWord();
-            break;
-        case CHUNK_ZOOM:
-            zoom = stream->ReadFloat();
-            break;
-        case CHUNK_FOV:
-            fov = stream->ReadFloat();
-            break;
         case CHUNK_ORTHO:
             ortho = true;
             break;
+        default:
+            PROPERTIES.Load(*this, chunk, stream);
         }
         stream->CloseChunk();
     }

@@ -7,6 +7,7 @@
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCProperty.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCViewMatrix.h"
@@ -17,41 +18,26 @@ namespace
 
 enum : uint16_t {
     CHUNK_BASE = 0x100,
-    CHUNK_COLOR = 0x1001,
-    CHUNK_TYPE = 0x1002,
-    CHUNK_ATTENUATION = 0x1003,
-    CHUNK_POSITION = 0x1004,
-    CHUNK_DIRECTION = 0x1005,
     CHUNK_TARGETNODE = 0x100B,
 };
 
-// The fields that are numbered parameters as they stand, and the chunk of those that have their
-// own.
-struct FIELD {
-    int id;
-    float LIGHT3D::*value;
-    uint16_t chunk = 0;
-    float usual = 0; // not written
-};
-
-constexpr FIELD FIELDS[] = {
+// In the order in which they are stored.
+constexpr e3_PROPERTY<LIGHT3D> ROWS[] = {
+    {e3_PARAM_LIGHTCOLOR, &LIGHT3D::color, 0x1001, 1},
+    {e3_PARAM_LIGHTTYPE, &LIGHT3D::type, 0x1002, LIGHT_POINT},
+    {e3_PARAM_LIGHTATTENUATION, &LIGHT3D::attenuation, 0x1003, LIGHT_ATTENUATION_NONE},
+    {e3_PARAM_LIGHTA, &LIGHT3D::a, 0x1003},
+    {e3_PARAM_LIGHTB, &LIGHT3D::b, 0x1003},
+    {e3_PARAM_LIGHTC, &LIGHT3D::c, 0x1003},
+    {0, &LIGHT3D::position, 0x1004},
+    {0, &LIGHT3D::direction, 0x1005, {0, 0, -1}},
     {e3_PARAM_LIGHTMULTIPLIER, &LIGHT3D::multiplier, 0x1006, 1},
     {e3_PARAM_LIGHTINNERRANGE, &LIGHT3D::innerRange, 0x1007},
     {e3_PARAM_LIGHTOUTERRANGE, &LIGHT3D::outerRange, 0x1008},
     {e3_PARAM_LIGHTOUTERCONE, &LIGHT3D::outerCone, 0x1009},
     {e3_PARAM_LIGHTINNERCONE, &LIGHT3D::innerCone, 0x100A},
-    {e3_PARAM_LIGHTA, &LIGHT3D::a},
-    {e3_PARAM_LIGHTB, &LIGHT3D::b},
-    {e3_PARAM_LIGHTC, &LIGHT3D::c},
 };
-
-const FIELD* FindField(int id)
-{
-    for (const FIELD& field : FIELDS)
-        if (field.id == id)
-            return &field;
-    return nullptr;
-}
+constexpr e3_PROPERTYTABLE<LIGHT3D> PROPERTIES(ROWS);
 
 // Texts of the language file, by LIGHT_TYPE and LIGHT_ATTENUATION.
 constexpr int TYPENAMES[] = {1755, 1756, 1758, 1759};
@@ -92,17 +78,13 @@ bool LIGHT3D::SetScene(e3_SCENE* owner) { return !owner || e3_OBJECT::SetScene(o
 
 e3_WORD LIGHT3D::SetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
 {
-    if (id == e3_PARAM_LIGHTTYPE || id == e3_PARAM_LIGHTATTENUATION) {
-        if (valueType != e3_VALUE_BOOL && valueType != e3_VALUE_INT)
-            return 0;
-        (id == e3_PARAM_LIGHTTYPE ? type : attenuation) = static_cast<int>(value);
-    } else if (id == e3_PARAM_LIGHTCOLOR) {
-        color = *reinterpret_cast<const POINT3D*>(value);
-    } else if (const FIELD* field = FindField(id)) {
-        this->*field->value = *reinterpret_cast<const float*>(value);
-    } else {
+    const bool isChoice = id == e3_PARAM_LIGHTTYPE || id == e3_PARAM_LIGHTATTENUATION;
+    if (isChoice && valueType != e3_VALUE_BOOL && valueType != e3_VALUE_INT)
+        return 0;
+    const auto* property = PROPERTIES.Find(id);
+    if (!property)
         return e3_OBJECT::SetParam(id, value, valueType);
-    }
+    PROPERTIES.Set(*this, *property, value);
     if (postProcessed) {
         Update(0);
         if (scene)
@@ -117,13 +99,9 @@ e3_WORD LIGHT3D::GetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
         return GetChoice(type, TYPENAMES, value, valueType);
     if (id == e3_PARAM_LIGHTATTENUATION)
         return GetChoice(attenuation, ATTENUATIONNAMES, value, valueType);
-    if (id == e3_PARAM_LIGHTCOLOR)
-        *reinterpret_cast<POINT3D*>(value) = color;
-    else if (const FIELD* field = FindField(id))
-        *reinterpret_cast<float*>(value) = this->*field->value;
-    else
-        return e3_OBJECT::GetParam(id, value, valueType);
-    return 1;
+    const auto* property = PROPERTIES.Find(id);
+    return property ? PROPERTIES.Get(*this, *property, value)
+                    : e3_OBJECT::GetParam(id, value, valueType);
 }
 
 bool LIGHT3D::SetTargetNode(e3_NODE* node)
@@ -171,13 +149,7 @@ void LIGHT3D::GetWorldToView(e3_NODE* node, MATRIX3D* matrix)
 
 void LIGHT3D::CopyFrom(LIGHT3D* source)
 {
-    type = source->type;
-    attenuation = source->attenuation;
-    position = source->position;
-    direction = source->direction;
-    color = source->color;
-    for (const FIELD& field : FIELDS)
-        this->*field.value = source->*field.value;
+    PROPERTIES.Copy(*this, *source);
     if (source->targetNode)
         SetTargetNode(source->targetNode);
 }
@@ -189,31 +161,7 @@ E3RESULT LIGHT3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
     stream->NewChunk(CHUNK_BASE);
     E3RESULT result = e3_OBJECT::Save(stream, context);
     stream->CloseChunk();
-    if (color != POINT3D(1, 1, 1))
-        color.Save(stream, CHUNK_COLOR);
-    if (type != LIGHT_POINT) {
-        stream->NewChunk(CHUNK_TYPE);
-        stream->WriteWord(static_cast<uint16_t>(type));
-        stream->CloseChunk();
-    }
-    if (attenuation != LIGHT_ATTENUATION_NONE) {
-        stream->NewChunk(CHUNK_ATTENUATION);
-        stream->WriteWord(static_cast<uint16_t>(attenuation));
-        for (const float coefficient : {a, b, c})
-            stream->WriteFloat(coefficient);
-        stream->CloseChunk();
-    }
-    if (position != POINT3D())
-        position.Save(stream, CHUNK_POSITION);
-    if (direction != POINT3D(0, 0, -1))
-        direction.Save(stream, CHUNK_DIRECTION);
-    for (const FIELD& field : FIELDS) {
-        if (!field.chunk || this->*field.value == field.usual)
-            continue;
-        stream->NewChunk(field.chunk);
-        stream->WriteFloat(this->*field.value);
-        stream->CloseChunk();
-    }
+    PROPERTIES.Save(*this, stream);
     if (targetNode && result >= 0)
         result = stream->Put(targetNode, context, CHUNK_TARGETNODE);
     return result < 0 ? result : 1;
@@ -227,31 +175,12 @@ E3RESULT LIGHT3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
         case CHUNK_BASE:
             e3_OBJECT::Load(stream, context);
             break;
-        case CHUNK_COLOR:
-            color.Load(stream);
-            break;
-        case CHUNK_TYPE:
-            type = stream->ReadWord();
-            break;
-        case CHUNK_ATTENUATION:
-            attenuation = stream->ReadWord();
-            for (float* coefficient : {&a, &b, &c})
-                *coefficient = stream->ReadFloat();
-            break;
-        case CHUNK_POSITION:
-            position.Load(stream);
-            break;
-        case CHUNK_DIRECTION:
-            direction.Load(stream);
-            break;
         case CHUNK_TARGETNODE:
             if (const auto node = e3GetLink<e3_NODE>(stream, context))
                 SetTargetNode(node.get());
             break;
         default:
-            for (const FIELD& field : FIELDS)
-                if (field.chunk == chunk)
-                    this->*field.value = stream->ReadFloat();
+            PROPERTIES.Load(*this, chunk, stream);
         }
         stream->CloseChunk();
     }
