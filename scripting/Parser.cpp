@@ -1,5 +1,6 @@
 #include "scripting/Parser.h"
 
+#include <optional>
 #include <ranges>
 #include <utility>
 
@@ -142,7 +143,7 @@ void jsParser::checkEOS()
     hadBlock = false;
 }
 
-void jsParser::setError(int code, int symbolID)
+void jsParser::setError(int code, int symbolID, const ScanInfo* place)
 {
     if (!ok)
         return;
@@ -150,7 +151,7 @@ void jsParser::setError(int code, int symbolID)
         code = ERR_RESERVEDWORD;
         symbolID = token.id;
     }
-    scanner.setError(code, symbolID);
+    scanner.setError(code, symbolID, place);
     ok = false;
 }
 
@@ -463,6 +464,7 @@ Node* jsParser::doTry()
 Node* jsParser::doBreakContinue()
 {
     const bool isBreak = token.is(KW_BREAK);
+    ScanInfo place = token;
     UnaryNode* const jump = make<UnaryNode>(token, makeEmpty());
     next();
     int label = 0;
@@ -470,6 +472,7 @@ Node* jsParser::doBreakContinue()
         if (token.kind != KIND_NAME)
             setError(ERR_EXPECTED, characterSymbol(';'));
         label = token.id;
+        place = token;
         jump->operand = make<Node>(token);
         jump->operand->kind = KIND_LABEL;
         next();
@@ -480,9 +483,9 @@ Node* jsParser::doBreakContinue()
                                 : !target->loop || target->loop == KW_CASE))
         target = target->outer;
     if (!target)
-        setError(label ? ERR_NOLABEL : ERR_NOTINLOOP);
+        setError(label ? ERR_NOLABEL : ERR_NOTINLOOP, SYM_EMPTY, &place);
     else if (!isBreak && (!target->loop || target->loop == KW_CASE))
-        setError(ERR_NOTINLOOP);
+        setError(ERR_NOTINLOOP, SYM_EMPTY, &place);
     else
         target->isTarget = true;
     return jump;
@@ -732,11 +735,14 @@ Node* jsParser::operand()
 {
     std::vector<UnaryNode*> prefixes;
     const UnaryNode* step = nullptr; // the outermost ++ or --
+    std::optional<ScanInfo> stepPlace;
     while (const int id = prefixOperator(token)) {
         UnaryNode* const prefix = make<UnaryNode>(token, nullptr);
         prefix->id = id;
-        if (isStep(id) && !step)
+        if (isStep(id) && !step) {
             step = prefix;
+            stepPlace = token;
+        }
         prefixes.push_back(prefix);
         next();
     }
@@ -752,10 +758,11 @@ Node* jsParser::operand()
         postfix->id += OP_POSTINC - OP_PREINC;
         node = postfix;
         step = postfix;
+        stepPlace = token;
         next();
     }
     if (step && !isLvalue(*step->operand))
-        setError(ERR_CANNOTASSIGN, step->operand->id);
+        setError(ERR_CANNOTASSIGN, step->operand->id, &*stepPlace);
     return node;
 }
 

@@ -68,7 +68,7 @@ private:
     bool checkSID(int id);
     bool checkSID(char symbol) { return checkSID(characterSymbol(symbol)); }
     void checkEOS();
-    void setError(int code, int symbolID = SYM_EMPTY);
+    void setError(int code, int symbolID = SYM_EMPTY, const ScanInfo* place = nullptr);
     bool isStackFree(); // else there is an error
 
     // --- Statements

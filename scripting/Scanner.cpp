@@ -123,13 +123,15 @@ unsigned short jsScanner::peekChar() const
     return 0;
 }
 
-void jsScanner::setError(int code, int symbolID)
+void jsScanner::setError(int code, int symbolID, const ScanInfo* place)
 {
     if (!error.count()) {
-        const int length =
-            std::clamp(here.at - token->offset, 0, int(std::numeric_limits<uint16_t>::max()));
+        const int found = place ? place->length : here.at - token->offset;
+        const int length = std::clamp(found, 0, int(std::numeric_limits<uint16_t>::max()));
+        if (!place)
+            place = token;
         error.push(code, DataPool::get().getSymbol(symbolID), nullptr, true);
-        error.setMoreInfo(here.text, token->line, token->offset, token->column,
+        error.setMoreInfo(here.text, place->line, place->offset, place->column,
                           static_cast<unsigned short>(length));
     }
     ok = false;

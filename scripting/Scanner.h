@@ -39,8 +39,9 @@ public:
     bool atEnd() const { return ended; }
     bool isAfterLineBreak() const { return lineBroken; } // the last token
 
-    // Only the first error of a text is recorded. It points to the token that is being read.
-    void setError(int code, int symbolID = SYM_EMPTY);
+    // Only the first error of a text is recorded. It points to the token that is being read, or to
+    // an earlier one.
+    void setError(int code, int symbolID = SYM_EMPTY, const ScanInfo* place = nullptr);
 
     // Which text the last token came from: 0 for the script itself. The texts of included files
     // have numbers of their own.

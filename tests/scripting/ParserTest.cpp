@@ -184,6 +184,9 @@ TEST_F(Parser, SaysWhereAndWhatIsWrong)
         {"var if", "9 at 0:4+2"},
         {"x = {get: 1}", "25 at 0:8+1"},
         {"a\n  b c", "25 at 1:4+1"},
+        {"a\nbreak\nb", "10 at 1:0+5"},
+        {"while (a) break b\nc", "11 at 0:16+1"},
+        {"-x++\nb", "3 at 0:2+2"},
         {"", "nothing"},
         {" // only a comment", "nothing"},
     });
