@@ -54,6 +54,56 @@ TEST_F(OutOfMemory, TablesKeepTheirEntries)
     }
 }
 
+// A host's ordinary work with an object: whichever request fails, the object can still be used, and
+// nothing is left behind.
+TEST_F(OutOfMemory, LiveObjectsStayUsable)
+{
+    struct Quiet : Listener {
+        bool notify(Message&) override { return false; }
+    };
+    const String names[] = {"first", "second"}, longer(std::string(400, 'x').c_str());
+    int count, size, countAfter, sizeAfter;
+    const auto work = [&] {
+        Quiet listener;
+        const auto object = InterfacePtr<LiveObject>::own(new LiveObject("Object", true));
+        object->addListener(listener, MSG_INVALIDATED);
+        for (int i = 0; i < 20; ++i)
+            object->put(i % 2 ? longer.substr(i) : names[i / 2 % 2], Variant(longer), 0, nullptr);
+        Array values;
+        values[3] = Variant(object.get(), 0);
+        values[200] = Variant(values);
+        Variant copy(values);
+        copy.toString();
+        LiveObject* clone = nullptr;
+        object->clone(&clone, true);
+        if (clone)
+            clone->release();
+        object->parse("{a: [1, {b: 2}], c: 'text'}", LANGUAGE_SCRIPT);
+        object->invalidate();
+        object->revalidate();
+        Variant value;
+        object->deleteDynamicProperties(true);
+        EXPECT_TRUE(object->get(names[0], value, nullptr));
+        object->removeListener(listener, MSG_INVALIDATED);
+    };
+    work();
+    Heap::getMemoryStatistics(count, size);
+    const auto check = [&] {
+        Heap::getMemoryStatistics(countAfter, sizeAfter);
+        EXPECT_EQ(countAfter, count);
+    };
+    for (int granted = 0; granted < 400 && !HasFailure(); ++granted) {
+        allocator().refusals = 1;
+        allocator().grants = granted;
+        try {
+            work();
+        } catch (const std::bad_alloc&) {
+        }
+        allocator().refusals = allocator().grants = 0;
+        check();
+    }
+}
+
 TEST_F(OutOfMemory, ArraysKeepTheirElements)
 {
     const Variant blocks[] = {1, "two", 3};
