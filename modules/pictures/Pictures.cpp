@@ -11,6 +11,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "Foundation/E3GCModule.h"
 #include "Foundation/E3GCWorkers.h"
 #include "GCore.h"
 
@@ -240,35 +241,25 @@ template<int INDEX> e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_W
 }
 
 template<int... INDEX>
-void Register(e3_API* engine, void* module, std::integer_sequence<int, INDEX...>)
+std::vector<e3_FILETYPE> DescribeFormats(std::integer_sequence<int, INDEX...>)
 {
     constexpr E3FORMATFUNC CALLS[] = {Call<INDEX>...};
+    std::vector<e3_FILETYPE> types;
     for (const int i : {INDEX...}) {
         const FORMAT& format = FORMATS[i];
-        e3_FILETYPE type;
+        e3_FILETYPE& type = types.emplace_back();
         type.flags = E3_FORMAT_PICTURE | format.flags;
         type.extensions = const_cast<wchar_t*>(format.extensions);
         type.name = const_cast<wchar_t*>(format.name);
         type.signature = format.signature;
-        type.hInstance = module;
         type.func = CALLS[i];
         type.e3_type = format.guid;
-        engine->RegisterTYPE(&type);
     }
+    return types;
 }
 
 } // namespace
 
-extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
-{
-    switch (message) {
-    case E3DLL_VERSION:
-        return E3_INTERFACE_VERSION;
-    case E3DLL_START:
-        Register(reinterpret_cast<e3_API*>(p1), reinterpret_cast<void*>(p2),
-                 std::make_integer_sequence<int, std::size(FORMATS)>());
-        return E3DLL_STARTED | E3DLL_ONDEMAND;
-    default:
-        return 0;
-    }
-}
+const E3MODULE e3_module = {
+    .formats = DescribeFormats(std::make_integer_sequence<int, std::size(FORMATS)>()),
+    .startFlags = E3DLL_ONDEMAND};

@@ -8,9 +8,9 @@
 #include <memory>
 #include <new>
 #include <numeric>
-#include <strings.h>
 #include <vector>
 
+#include "Foundation/E3GCModule.h"
 #include "GCore.h"
 
 namespace
@@ -141,20 +141,5 @@ private:
 
 } // namespace
 
-extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
-{
-    switch (message) {
-    case E3DLL_VERSION:
-        return E3_INTERFACE_VERSION;
-    case E3DLL_START:
-        reinterpret_cast<e3_API*>(p1)->RegisterExtension(reinterpret_cast<void*>(p2), CLASSNAME, 0,
-                                                         L"Polygon tesselator");
-        return E3DLL_STARTED;
-    case E3DLL_CREATEEXTENSION:
-        if (strcasecmp(reinterpret_cast<const char*>(p1), CLASSNAME))
-            return 0;
-        return reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new PolygonTesselator));
-    default:
-        return 0;
-    }
-}
+const E3MODULE e3_module = {.classes = {{CLASSNAME, L"Polygon tesselator", 0,
+                                         []() -> e3_EXTENSION* { return new PolygonTesselator; }}}};

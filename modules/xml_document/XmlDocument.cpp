@@ -3,9 +3,9 @@
 #include <pugixml.hpp>
 
 #include <deque>
-#include <strings.h>
 #include <vector>
 
+#include "Foundation/E3GCModule.h"
 #include "GCore.h"
 
 namespace
@@ -123,20 +123,5 @@ private:
 
 } // namespace
 
-extern "C" e3_WORD E3DLLFunc(e3_WORD message, e3_WORD p1, e3_WORD p2)
-{
-    switch (message) {
-    case E3DLL_VERSION:
-        return E3_INTERFACE_VERSION;
-    case E3DLL_START:
-        reinterpret_cast<e3_API*>(p1)->RegisterExtension(reinterpret_cast<void*>(p2),
-                                                         E3_XMLDOCUMENT, 0, L"XML document");
-        return E3DLL_STARTED;
-    case E3DLL_CREATEEXTENSION:
-        if (strcasecmp(reinterpret_cast<const char*>(p1), E3_XMLDOCUMENT))
-            return 0;
-        return reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new Document));
-    default:
-        return 0;
-    }
-}
+const E3MODULE e3_module = {.classes = {{E3_XMLDOCUMENT, L"XML document", 0,
+                                         []() -> e3_EXTENSION* { return new Document; }}}};
