@@ -4,16 +4,24 @@
 #include "Foundation/E3GCError.h"
 #include "GCore.h"
 
+#include <source_location>
+#include <string>
+
 namespace
 {
 
+// A failure of whatever kind the operation answers with.
 struct UNBUILT {
     template<class Answer> operator Answer() const { return Answer(); }
+    operator E3RESULT() const { return E3_NOTIMPLEMENTED; }
 };
 
-UNBUILT Unbuilt(const char* operation = __builtin_FUNCTION())
+UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 {
-    e3Error("%s can't be done yet", operation);
+    // "virtual bool TSCENE3D::Refine(e3_VIEWPORT*)" is called "TSCENE3D::Refine".
+    const std::string declaration = place.function_name();
+    const std::string name = declaration.substr(0, declaration.find('('));
+    e3Error("%s can't be done yet", name.c_str() + name.find_last_of(" *&") + 1);
     return {};
 }
 
@@ -176,4 +184,3 @@ bool e3_BASECONTROL::DelRange(e3_RANGE*) { return Unbuilt(); }
 bool e3_BASECONTROL::ActivateRange(e3_RANGE*) { return Unbuilt(); }
 bool e3_BASECONTROL::Optimize(uint32_t) { return Unbuilt(); }
 e3_BASECONTROL::~e3_BASECONTROL() = default;
-

@@ -3,7 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "GCore.h"
+#include "ErrorLog.h"
+#include "RunningEngine.h"
 
 namespace
 {
@@ -86,6 +87,18 @@ TEST(Context, TakesAnErrorCodeFromAModule)
     context->Message(nullptr, L"EHDEVERROR=-12");
     context->GetProgress(&position, nullptr);
     EXPECT_EQ(position, -12);
+}
+
+TEST(Messages, ReachThePersonWithoutAHost)
+{
+    const ErrorLog log;
+    const RunningEngine engine;
+    const e3_PTR<e3_CONTEXT> context(api->CreateContext(0, 0));
+    context->Message(nullptr, L"error: The %s is damaged", L"file");
+    context->Message(nullptr, L"EHDEVERROR=-3");
+    api->Message(L"%d objects", 7);
+    api->MessageEx(nullptr, L"warning:large");
+    EXPECT_THAT(log.texts, testing::ElementsAre("The file is damaged", "7 objects", "large"));
 }
 
 TEST(Context, KnowsTheLevelOfAMessage)

@@ -66,7 +66,7 @@ TEST(Buffer, ReportsThatItEndsWhileInUse)
     auto buffer = Buffer(4, 0);
     buffer->users = 1;
     buffer = nullptr;
-    EXPECT_THAT(log.texts, testing::ElementsAre(testing::HasSubstr("E3GCMeshBuffer [192]")));
+    EXPECT_THAT(log.texts, testing::ElementsAre(testing::HasSubstr("Assertion failed in file E3GCVBuffer.cpp")));
 }
 
 TEST(Buffer, ComparesFloatsByTheirExtent)

@@ -164,7 +164,7 @@ TEST_F(Mesh, MirrorsAndMovesBuffers)
     }
     const ErrorLog log;
     EXPECT_FALSE(mesh->CreateSymmetrycal(&item, faces, 3));
-    EXPECT_THAT(log.texts, ElementsAre(testing::HasSubstr("E3GCMesh [625]")));
+    EXPECT_THAT(log.texts, ElementsAre(testing::HasSubstr("Assertion failed in file E3GCMeshClone.cpp")));
     mesh->CreateLines(1, 2, false); // has no third corner to exchange
     EXPECT_FALSE(mesh->CreateSymmetrycal(&item, mesh->GetItem(e3_ITEM_LINES)->buffer, 2));
 }

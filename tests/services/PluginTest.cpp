@@ -121,7 +121,7 @@ TEST(Plugin, TellsWhyItCannotBeUsed)
     }
     EXPECT_THAT(
         log.texts,
-        ElementsAre(HasSubstr("headless.x3d"),
+        ElementsAre("Plugin load error: broken.x3d", HasSubstr("headless.x3d"),
                     testing::AllOf(HasSubstr("new.x3d"), HasSubstr("145"), HasSubstr("144")),
                     testing::AllOf(HasSubstr("old.x3d"), HasSubstr("143"), HasSubstr("144")),
                     HasSubstr("refusing.x3d")));

@@ -6,6 +6,7 @@
 
 #include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
+#include "Foundation/E3GCError.h"
 #include "Foundation/E3GCString.h"
 
 void E3_CONTEXT::DeleteThis() { delete this; }
@@ -222,8 +223,15 @@ int E3_HDCONTEXT::Message(const e3_MSGINFO*, const wchar_t* text, ...)
 {
     constexpr wchar_t mark[] = L"EHDEVERROR=";
     constexpr size_t length = std::size(mark) - 1;
-    if (!text || wcsncmp(text, mark, length))
+    if (!text)
         return 0;
+    if (wcsncmp(text, mark, length)) {
+        va_list args;
+        va_start(args, text);
+        e3Message(text, args);
+        va_end(args);
+        return 0;
+    }
     int code = 1;
     if (swscanf(text + length, L"%d", &code) == 1 && code < 0)
         progressPosition = lastPercent = code;

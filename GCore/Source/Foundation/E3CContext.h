@@ -130,7 +130,8 @@ protected:
     bool hasRoot = false;
 };
 
-// Without a user interface: what the service object hands out. A module tells an error code by the
+// Without a user interface: what the service object hands out. Messages reach the one sink of
+// E3GCError.h. A module tells an error code by the
 // message "EHDEVERROR=" and the number; GetProgress answers it as the position.
 class E3_HDCONTEXT : public E3_CONTEXT
 {

@@ -2,8 +2,10 @@
 
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
+#include "Foundation/E3GCError.h"
 #include "Foundation/E3GCPlatform.h"
 
+#include <cstdarg>
 #include <cstring>
 
 SETTINGPATH::SETTINGPATH(const e3_GUID* root, const char* name)
@@ -160,16 +162,32 @@ e3_STATE E3_API::SetCurrentState(e3_STATE state)
 
 e3_CONTEXT* E3_API::CreateContext(uint32_t, e3_WORD) { return new E3_HDCONTEXT; }
 
-// --- Messages and windows, which this host doesn't have
+// --- Messages reach the one sink; windows this host doesn't have
 
 void E3_API::ImportMessageA(int level, const char* text) { ImportMessage(level, text); }
 void E3_API::ImportMessageW(int level, const wchar_t* text) { ImportMessage(level, text); }
 void E3_API::SetProgressValue(float) {}
 void E3_API::SetImportStatusTextW(int, const wchar_t*) {}
 void E3_API::SetImportStatusTextA(int, const char*) {}
-int E3_API::Message(const wchar_t*, ...) { return 0; }
-int E3_API::MessageEx(const e3_MSGINFO*, const wchar_t*, ...) { return 0; }
 int E3_API::MSGBOX(const wchar_t*, uint32_t) { return 0; }
+
+int E3_API::Message(const wchar_t* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    e3Message(format, args);
+    va_end(args);
+    return 0;
+}
+
+int E3_API::MessageEx(const e3_MSGINFO*, const wchar_t* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    e3Message(format, args);
+    va_end(args);
+    return 0;
+}
 
 int E3_API::MSGBOX2(_GtkWidget* parent, const wchar_t* text, const wchar_t* caption, uint32_t type)
 {

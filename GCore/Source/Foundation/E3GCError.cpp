@@ -1,10 +1,12 @@
 #include "Foundation/E3GCError.h"
 
-#include <cstdarg>
 #include <cstdio>
+#include <cstring>
+#include <cwchar>
 #include <gtk/gtk.h>
 #include <utility>
 
+#include "Foundation/E3CContext.h"
 #include "Foundation/E3GCString.h"
 
 namespace
@@ -63,7 +65,22 @@ int e3Error(const wchar_t* format, ...)
     return _e3Error(text.c_str());
 }
 
+int e3Message(const wchar_t* format, va_list args)
+{
+    const std::wstring text = e3Format(format, args);
+    const wchar_t* message = text.c_str();
+    E3_CONTEXT::PreProcessMsgText(message);
+    return _e3Error(message + wcsspn(message, L" "));
+}
+
 void e3ASSERT(const char* file, int line, const char* comment)
 {
     e3Error("Assertion failed in file %s [%d]\n%s", file, line, comment ? comment : "no comment");
+}
+
+void e3ASSERT(const char* comment, std::source_location place)
+{
+    const char* const path = place.file_name();
+    const char* const slash = strrchr(path, '/');
+    e3ASSERT(slash ? slash + 1 : path, static_cast<int>(place.line()), comment);
 }

@@ -3,6 +3,9 @@
 // in place. Execution continues after a report.
 #pragma once
 
+#include <cstdarg>
+#include <source_location>
+
 using E3ERRORSINK = void (*)(const char* text);
 
 E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink); // null: the usual one; answers the previous one
@@ -13,4 +16,9 @@ int e3Error(const wchar_t* format, ...); // %s takes wide text
 int _e3Error(const char* text);
 int _e3Error(const wchar_t* text);
 
+// A message for a person, without the level in front of it ("error:"). Answers 0: no button.
+int e3Message(const wchar_t* format, va_list args);
+
+// Something that can't be. The second names its own place, the first that of a module.
 void e3ASSERT(const char* file, int line, const char* comment);
+void e3ASSERT(const char* comment, std::source_location place = std::source_location::current());

@@ -94,7 +94,8 @@ void e3_GAPI::StartPlugins(const std::function<void(e3_PLUGIN*)>& willLoad)
                 continue;
             isDone = false;
             willLoad(plugin);
-            if (!plugin->Load())
+            // The module itself tells why it can't be used; a file that is no module can't.
+            if (!plugin->Load() && plugin->state == e3_PLUGIN_FAILED && !plugin->version)
                 api->Message(L"Plugin load error: %s", plugin->fileName.GetBuffer());
         }
     }

@@ -11,9 +11,9 @@
 namespace
 {
 
-bool Refuse(int line, const char* comment)
+bool Refuse(const char* comment, std::source_location place = std::source_location::current())
 {
-    e3ASSERT("E3GCStack.cpp", line, comment);
+    e3ASSERT(comment, place);
     return false;
 }
 
@@ -40,7 +40,7 @@ void e3_STACK::DeleteThis() { delete this; }
 bool e3_STACK::Push(const void* data, int size)
 {
     if (!data || size <= 0)
-        return Refuse(__LINE__, "nothing to push");
+        return Refuse("nothing to push");
     const auto* begin = static_cast<const unsigned char*>(data);
     try {
         bytes.insert(bytes.end(), begin, begin + size);
@@ -53,7 +53,7 @@ bool e3_STACK::Push(const void* data, int size)
 bool e3_STACK::Pop(void* data, int size)
 {
     if (!data || size <= 0 || size > GetSize())
-        return Refuse(__LINE__, "nothing to pop");
+        return Refuse("nothing to pop");
     memcpy(data, bytes.data() + bytes.size() - size, size);
     bytes.erase(bytes.end() - size, bytes.end());
     return true;

@@ -97,7 +97,7 @@ e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const ch
         const e3_PTR<e3_EXTENSION> extension(api->CreateExtension(nodeClass));
         child = e3Share(dynamic_cast<e3_NODE*>(extension.get()));
         if (extension && !child)
-            e3ASSERT("GCore/Source/E3GCNode", __LINE__, "the class is not a node");
+            e3ASSERT("the class is not a node");
         if (!child)
             return nullptr;
         child->SetScene(scene);
@@ -116,7 +116,7 @@ e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const ch
                                            : api->CreateExtension(objectClass));
         auto* newObject = dynamic_cast<e3_OBJECT*>(payload.get());
         if (payload && !newObject)
-            e3ASSERT("GCore/Source/E3GCNode", __LINE__, "the class is not a payload object");
+            e3ASSERT("the class is not a payload object");
         if (newObject)
             child->SetObject(newObject);
     }

@@ -80,7 +80,7 @@ static void ReportOnce(e3_STREAM* stream)
     if (reported == stream)
         return;
     reported = stream;
-    e3ASSERT("GCore/Source/E3GCNode", __LINE__, "a child has two parents");
+    e3ASSERT("a child has two parents");
 }
 
 // Children and objects may still be loading: a light in one of them can shine at this node, which

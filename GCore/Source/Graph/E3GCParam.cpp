@@ -167,7 +167,7 @@ E3RESULT Store(const Object& v, e3_STREAM* stream, e3_CONTEXT* context)
 {
     if (auto* source = dynamic_cast<e3_REFSOURCE*>(v.get()))
         return stream->Put(source, context, CHUNK_OBJECT);
-    e3ASSERT("GCore/Source/E3GCParam", __LINE__, "the object can't be saved");
+    e3ASSERT("the object can't be saved");
     stream->NewChunk(0); // readers skip it
     stream->CloseChunk();
     return 1;

@@ -26,7 +26,6 @@ enum : uint16_t {
     CHUNK_NAME = 0x1003,
 };
 
-constexpr const char* SOURCEFILE = "GCore/Source/E3GCPpicture"; // named in reports
 constexpr const char* QUALITYSETTING = "e_quality";             // of JPEG files, in percent
 constexpr uint32_t USUALQUALITY = 66;
 
@@ -271,7 +270,7 @@ bool TPicture::SetSourceFile(e3_STREAM* stream)
 E3RESULT TPicture::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
     if (saveRecord && saveRecord->format.IsNull())
-        e3ASSERT(SOURCEFILE, 2862, nullptr);
+        e3ASSERT(nullptr);
     if (saveRecord || !format.IsNull())
         SaveImage(stream, context);
     name.Save(stream, CHUNK_NAME);
@@ -314,7 +313,7 @@ E3RESULT TPicture::Load(e3_STREAM* stream, e3_CONTEXT* context)
         case CHUNK_FORMAT:
             stored.Load(stream);
             if (stored.IsNull())
-                e3ASSERT(SOURCEFILE, 2903, nullptr);
+                e3ASSERT(nullptr);
             break;
         case CHUNK_IMAGE:
             result = LoadImage(stream, size, stored, context);

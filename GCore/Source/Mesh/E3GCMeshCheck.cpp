@@ -249,7 +249,7 @@ bool TOBJ3D::PostProcess(e3_NODE* node, e3_CONTEXT* context)
         if (linematerials && UnShareItem(e3_ITEM_LINEMATERIALS, COPY))
             CheckMaterials(linematerials, linecount);
     } else {
-        e3ASSERT("GCore/Source/E3GCMesh", 7519, nullptr);
+        e3ASSERT(nullptr);
     }
     CheckFloatFormat(node, context);
     CheckItems(node, context);

@@ -182,7 +182,7 @@ e3_VBUFFER* TOBJ3D::CreateSymmetrycal(MESHITEM* item, e3_VBUFFER* source, int co
     const bool isList = source->flags & e3_ITEMFLAG_LISTS;
     if (isList && code != LISTCODE_REVERSE && code != LISTCODE_KEEPFIRST &&
         code != LISTCODE_KEEPLAST) {
-        e3ASSERT("GCore/Source/E3GCMesh", 625, nullptr);
+        e3ASSERT(nullptr);
         return nullptr;
     }
     if (source->flags & e3_ITEMFLAG_FLOATS && !HasPoints(source))

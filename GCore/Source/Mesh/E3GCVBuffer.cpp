@@ -73,7 +73,7 @@ uint32_t e3_VBUFFER::GetListSize(uint32_t element) const
 E3_VBUFFER::~E3_VBUFFER()
 {
     if (users)
-        e3ASSERT("GCore/Source/E3GCMeshBuffer", 192, nullptr);
+        e3ASSERT(nullptr);
     free(data);
 }
 

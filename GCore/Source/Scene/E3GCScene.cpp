@@ -28,7 +28,6 @@
 namespace
 {
 
-constexpr char SOURCE[] = "GCore/Source/E3GCScene"; // as people see it in reports
 
 // "1 234 567"
 std::wstring Grouped(int number)
@@ -181,7 +180,7 @@ e3_OBJECT* TSCENE3D::CreateObject(const char* className)
         return nullptr;
     auto* const object = dynamic_cast<e3_OBJECT*>(made);
     if (!object) {
-        e3ASSERT(SOURCE, __LINE__, className);
+        e3ASSERT(className);
         made->Release();
         return nullptr;
     }

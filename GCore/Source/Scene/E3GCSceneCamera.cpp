@@ -220,7 +220,7 @@ void TSCENE3D::MakeDefaultCamera(e3_NODE* node, CAMERA3D* camera)
     if (!camera)
         camera = static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA));
     if (!camera) {
-        e3ASSERT("GCore/Source/E3GCLens", 10, "camera");
+        e3ASSERT("camera");
         return;
     }
     camera->MakeDefault();
