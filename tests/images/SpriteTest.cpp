@@ -347,6 +347,54 @@ TEST_F(Sprite, DrawsItsText)
     EXPECT_TRUE(sprite->GetFont(&font));
     sprite->SetFont(nullptr);
     EXPECT_FALSE(sprite->GetFont(&font));
+
+    e3_STRING nothing;
+    sprite->SetParam(e3_PARAM_SPRITELINE2, reinterpret_cast<e3_WORD>(&nothing), e3_VALUE_STRING);
+    sprite->SetText(L"");
+    EXPECT_EQ(material->GetPicture(MAP_DIFFUSE), nullptr);
+}
+
+namespace
+{
+
+// Draws every label as 128 x 32 pixels, of which it uses 100 x 20.
+class Helper : public e3_SPRITEHELPER
+{
+public:
+    void DeleteThis() override { delete this; }
+    const char* GetInterfaceName() override { return "test_helper"; }
+    e3_PICTURE* CreateLabelPicture(e3_SPRITE*, float* size) override
+    {
+        size[0] = 100;
+        size[1] = 20;
+        return new TPicture(128, 32, 1);
+    }
+};
+
+e3_WORD MakeHelper(e3_WORD message, e3_WORD name, e3_WORD)
+{
+    return message == E3DLL_CREATEEXTENSION &&
+                   !strcmp(reinterpret_cast<const char*>(name), "test_helper")
+               ? reinterpret_cast<e3_WORD>(static_cast<e3_EXTENSION*>(new Helper))
+               : 0;
+}
+
+} // namespace
+
+TEST_F(Sprite, LetsAHelperDrawTheLabel)
+{
+    api->AddNotifyCALLBACK(MakeHelper);
+    sprite->material = material.get();
+    sprite->SetHandler("test_helper");
+    EXPECT_TRUE(sprite->SetText(L"Text"));
+    EXPECT_EQ(material->GetPicture(MAP_DIFFUSE)->width, 128);
+    EXPECT_EQ(sprite->labelSize, POINT2D(100, 20));
+    EXPECT_EQ(sprite->texScale, POINT2D(0.78125f, 0.625f));
+
+    sprite->SetHandler("nobody"); // so the engine does it
+    EXPECT_TRUE(sprite->SetText(L"Other text"));
+    EXPECT_NE(material->GetPicture(MAP_DIFFUSE)->width, 128);
+    api->RemoveNotifyCALLBACK(MakeHelper);
 }
 
 // --- Drawing and picking
@@ -529,6 +577,46 @@ TEST_F(Sprite, SetsAnchorsDownWhereThePointerIs)
     EXPECT_EQ(anchor->localPos, POINT3D(2, 0, 0));
     Hit(e3_HITKIND_SPRITEPOINT, 7);
     EXPECT_FALSE(sprite->ApplyTransform(nullptr, drag));
+}
+
+TEST_F(Sprite, GluesAnchorsToTheTriangleThatWasHit)
+{
+    const e3_PTR<TOBJ3D> mesh(new TOBJ3D(nullptr));
+    ASSERT_TRUE(mesh->CreatePoints(4, false) && mesh->CreateFaces(1, 4, true));
+    const POINT3D corners[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
+    for (uint32_t i = 0; i < 4; ++i) {
+        mesh->points[i] = corners[i];
+        mesh->faces[0][i] = i;
+    }
+    mesh->tris = std::make_unique<RTri[]>(1); // the second half of the face
+    mesh->tricount = 1;
+    mesh->tricorners.reset(new uint32_t[3]{0, 2, 3});
+    e3_PTR<e3_NODE> node(e3_NODE::Create(nullptr));
+    node->SetObject(mesh.get());
+    const MATRIX3D before = Translation(0, 0, 5), after = Translation(10, 0, 5);
+    node->SetMatrix(&before, false);
+
+    e3_HITTEST hit;
+    hit.hit.node = node.get();
+    hit.hit.index = 0;
+    hit.hit.kind = e3_HITKIND_MESHTRIANGLE;
+    hit.hit.point = {1, 3, 5};
+    E3MPOINT* const anchor = sprite->AddAnchor();
+    EXPECT_TRUE(CalcMarkupPoint(scene.get(), anchor, &hit));
+    EXPECT_THAT(anchor->itemIndex, ElementsAre(0, 2, 3));
+    sprite->Update(&view);
+    EXPECT_NEAR((anchor->worldPos - POINT3D(1, 3, 5)).Length(), 0, 1e-5);
+
+    node->SetMatrix(&after, false);
+    sprite->Update(&view);
+    EXPECT_NEAR((anchor->worldPos - POINT3D(11, 3, 5)).Length(), 0, 1e-5);
+    mesh->points[3].y = 8; // the corner that it is nearest to
+    sprite->Update(&view);
+    EXPECT_NEAR(anchor->worldPos.y, 5, 1e-5);
+
+    hit.hit.kind = e3_HITKIND_MESHLINE;
+    CalcMarkupPoint(scene.get(), anchor, &hit);
+    EXPECT_EQ(anchor->itemIndex[0], ~0u);
 }
 
 TEST_F(Sprite, ChoosesWhatTheWidgetActsOn)

@@ -48,55 +48,74 @@ OWNED<PangoFontDescription> MakeFont(const MRKTEXT& text)
     return font;
 }
 
+OWNED<PangoLayout> MakeLayout(const MRKTEXT& text)
+{
+    const OWNED<cairo_surface_t> probe(cairo_image_surface_create(CAIRO_FORMAT_A8, 1, 1));
+    const OWNED<cairo_t> cairo(cairo_create(probe.get()));
+    OWNED<PangoLayout> layout(pango_cairo_create_layout(cairo.get()));
+    pango_layout_set_font_description(layout.get(), MakeFont(text).get());
+    pango_layout_set_alignment(layout.get(), PANGO_ALIGN_CENTER);
+    const OWNED<char> encoded(g_ucs4_to_utf8(reinterpret_cast<const gunichar*>(text.text), -1,
+                                             nullptr, nullptr, nullptr)); // null: not Unicode
+    pango_layout_set_text(layout.get(), encoded ? encoded.get() : "?", -1);
+    return layout;
+}
+
+// How wide or high the label is. A round one encloses its circle.
+int LabelSide(int textSize, float radius, bool isRound)
+{
+    constexpr float MOST = 4096;
+    const int circle = isRound && radius > 0 ? static_cast<int>(2 * std::min(radius, MOST)) : 0;
+    return std::clamp(std::max(textSize + 2 * MARGIN, circle), 1, static_cast<int>(2 * MOST));
+}
+
+void DrawText(cairo_t* cairo, PangoLayout* layout, const PangoRectangle& box, int width, int height)
+{
+    cairo_move_to(cairo, (width - box.width) / 2 - box.x, (height - box.height) / 2 - box.y);
+    pango_cairo_show_layout(cairo, layout);
+    cairo_new_path(cairo);
+}
+
+void DrawCircle(cairo_t* cairo, int width, int height)
+{
+    cairo_translate(cairo, width / 2., height / 2.);
+    cairo_scale(cairo, width / 2. - LINE, height / 2. - LINE);
+    cairo_arc(cairo, 0, 0, 1, 0, 2 * std::numbers::pi);
+    cairo_identity_matrix(cairo); // the line is as wide everywhere
+    cairo_set_line_width(cairo, LINE);
+    cairo_stroke(cairo);
+}
+
 } // namespace
 
-// The text in its colour, everything else transparent. A round label has the size of its circle.
+// The text in its colour, everything else transparent.
 bool MRKTEXT::Make()
 {
     if (!text || !*text)
         return true;
-    const OWNED<cairo_surface_t> probe(cairo_image_surface_create(CAIRO_FORMAT_A8, 1, 1));
-    const OWNED<cairo_t> measure(cairo_create(probe.get()));
-    const OWNED<PangoLayout> layout(pango_cairo_create_layout(measure.get()));
-    pango_layout_set_font_description(layout.get(), MakeFont(*this).get());
-    pango_layout_set_alignment(layout.get(), PANGO_ALIGN_CENTER);
-    const OWNED<char> encoded(g_ucs4_to_utf8(reinterpret_cast<const gunichar*>(text), -1, nullptr,
-                                             nullptr, nullptr)); // null: not Unicode
-    pango_layout_set_text(layout.get(), encoded ? encoded.get() : "?", -1);
+    const OWNED<PangoLayout> layout = MakeLayout(*this);
     PangoRectangle box;
     pango_layout_get_pixel_extents(layout.get(), nullptr, &box);
-
-    constexpr float MOST = 4096;
     const bool isRound = shapeStyle == e3_SHAPE_CIRCLE;
-    const auto side = [&](int textSize, float radius) {
-        const int shape = isRound && radius > 0 ? static_cast<int>(2 * std::min(radius, MOST)) : 0;
-        return std::clamp(std::max(textSize + 2 * MARGIN, shape), 1, static_cast<int>(2 * MOST));
-    };
-    width = side(box.width, extent.x);
-    height = side(box.height, extent.y);
-    const OWNED<cairo_surface_t> mask(cairo_image_surface_create(CAIRO_FORMAT_A8, width, height));
+    width = LabelSide(box.width, extent.x, isRound);
+    height = LabelSide(box.height, extent.y, isRound);
+
+    const OWNED<cairo_surface_t> opacity(
+        cairo_image_surface_create(CAIRO_FORMAT_A8, width, height));
     e3_PTR<TPicture> label(new TPicture(width, height, 1));
-    if (cairo_surface_status(mask.get()) != CAIRO_STATUS_SUCCESS || !label->header)
+    if (cairo_surface_status(opacity.get()) != CAIRO_STATUS_SUCCESS || !label->header)
         return false;
-    {
-        const OWNED<cairo_t> cairo(cairo_create(mask.get()));
-        cairo_move_to(cairo.get(), (width - box.width) / 2 - box.x, (height - box.height) / 2);
-        pango_cairo_show_layout(cairo.get(), layout.get());
-        if (isRound) {
-            cairo_translate(cairo.get(), width / 2., height / 2.);
-            cairo_scale(cairo.get(), width / 2. - LINE, height / 2. - LINE);
-            cairo_arc(cairo.get(), 0, 0, 1, 0, 2 * std::numbers::pi);
-            cairo_identity_matrix(cairo.get());
-            cairo_set_line_width(cairo.get(), LINE);
-            cairo_stroke(cairo.get());
-        }
-    }
-    cairo_surface_flush(mask.get());
+    const OWNED<cairo_t> cairo(cairo_create(opacity.get()));
+    DrawText(cairo.get(), layout.get(), box, width, height);
+    if (isRound)
+        DrawCircle(cairo.get(), width, height);
+    cairo_surface_flush(opacity.get());
+
     label->Clear(color & 0xFFFFFF);
-    const unsigned char* opacity = cairo_image_surface_get_data(mask.get());
-    for (int y = 0; y < height; ++y, opacity += cairo_image_surface_get_stride(mask.get()))
+    const unsigned char* row = cairo_image_surface_get_data(opacity.get());
+    for (int y = 0; y < height; ++y, row += cairo_image_surface_get_stride(opacity.get()))
         for (int x = 0; x < width; ++x)
-            label->GetLine(y)[4 * x + 3] = opacity[x];
+            label->GetLine(y)[4 * x + 3] = row[x];
     label->flags |= e3_PICTURE_USEALPHA;
     picture = label.release();
     return true;

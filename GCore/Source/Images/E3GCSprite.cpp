@@ -191,7 +191,6 @@ bool TSPRITE::GetFont(tagLOGFONTW* out)
     return font != nullptr;
 }
 
-// Without a picture the label stays as it was.
 void TSPRITE::UpdatePicture()
 {
     if (spriteFlags & e3_SPRITE_OWNPICTURE)
@@ -205,12 +204,16 @@ void TSPRITE::UpdatePicture()
     }
     if (!picture)
         picture.reset(MakeLabel(size));
-    if (!picture || !picture->width || !picture->height)
-        return;
-    picture->flags |= e3_PICTURE_GENERATED;
-    if (material)
+    if (picture)
+        picture->flags |= e3_PICTURE_GENERATED;
+
+    // Without any text there is no picture. Then only one that was made here goes.
+    const e3_PICTURE* const old = GetLabelPicture();
+    if (material && (picture || (old && old->flags & e3_PICTURE_GENERATED)))
         material->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE),
                            reinterpret_cast<e3_WORD>(picture.get()), e3_VALUE_BOOL);
+    if (!picture || !picture->width || !picture->height)
+        return;
     labelSize = {size[0], size[1]};
     texScale = {size[0] / static_cast<float>(picture->width),
                 size[1] / static_cast<float>(picture->height)};
