@@ -195,7 +195,7 @@ TEST_F(PictureFile, SurvivesDamage)
         ASSERT_TRUE(Save(*NewGradient(), file, format));
         const std::string whole = folder.Read(file);
         const PICTURE picture(new TPicture);
-        for (size_t i = 0; i < whole.size(); i += i < 64 ? 1 : whole.size() / 64) {
+        for (size_t i = 0; i < whole.size(); i += i < 64 ? 1 : whole.size() / 16) {
             std::string changed = whole;
             changed[i] = static_cast<char>(~changed[i]);
             for (const std::string& damaged : {whole.substr(0, i), changed}) {

@@ -11,6 +11,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <unordered_map>
 
 class e3_PICTURE;
 class e3_SPRITE;
@@ -214,10 +215,11 @@ private:
     static constexpr uint32_t NOPOINT = ~0u;   // in place of a point's place in points
     static constexpr int LONGESTHANDLER = 255; // that is read from a file
     using REFERENCES = std::vector<std::pair<E3MARKNOT*, uint32_t>>; // to points not read yet
+    using PLACES = std::unordered_map<const E3MPOINT*, uint32_t>;    // in points
 
-    E3RESULT SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOINT& point);
-    void SaveLine(e3_STREAM* stream, const E3MLINE& line);
-    uint32_t FindPoint(const E3MPOINT* point) const;
+    E3RESULT SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOINT& point,
+                       const PLACES& places);
+    void SaveLine(e3_STREAM* stream, const E3MLINE& line, const PLACES& places);
     void LoadPoint(e3_STREAM* stream, e3_CONTEXT* context, bool isAnchor, REFERENCES& references);
     void LoadLine(e3_STREAM* stream);
 };

@@ -170,15 +170,19 @@ E3RESULT TSPRITE::Save(e3_STREAM* stream, e3_CONTEXT* context)
     text.Save(stream, CHUNK_TEXT);
     if (font)
         WriteFont(stream, *font);
+    PLACES places;
+    for (const E3MPOINT* const point : Points())
+        places.emplace(point, static_cast<uint32_t>(places.size()));
     for (const E3MPOINT* const point : Points())
         if (result >= 0)
-            result = SavePoint(stream, context, *point);
+            result = SavePoint(stream, context, *point, places);
     for (const E3MLINE* const line : Lines())
-        SaveLine(stream, *line);
+        SaveLine(stream, *line, places);
     return result < 0 ? result : 1;
 }
 
-E3RESULT TSPRITE::SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOINT& point)
+E3RESULT TSPRITE::SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOINT& point,
+                            const PLACES& places)
 {
     const bool isAnchor = point.pointFlags & E3MPOINT_ANCHOR;
     E3RESULT result = 1;
@@ -196,22 +200,24 @@ E3RESULT TSPRITE::SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOI
         stream->CloseChunk();
     } else {
         point.localPos.Save(stream, CHUNK_KNOTPLACE);
-        if (point.reference)
-            WriteValue(stream, CHUNK_REFERENCE, FindPoint(point.reference), NOPOINT);
+        if (const auto found = places.find(point.reference); found != places.end())
+            WriteValue(stream, CHUNK_REFERENCE, found->second, NOPOINT);
     }
     stream->CloseChunk();
     return result;
 }
 
-void TSPRITE::SaveLine(e3_STREAM* stream, const E3MLINE& line)
+void TSPRITE::SaveLine(e3_STREAM* stream, const E3MLINE& line, const PLACES& places)
 {
     stream->NewChunk(CHUNK_LINE);
     stream->WriteLong(line.lineFlags);
     if (!line.knots.empty()) {
         stream->NewChunk(CHUNK_KNOTS);
         stream->WriteLong(static_cast<uint32_t>(line.knots.size()));
-        for (const E3MPOINT* const knot : line.knots)
-            stream->WriteLong(FindPoint(knot));
+        for (const E3MPOINT* const knot : line.knots) {
+            const auto found = places.find(knot);
+            stream->WriteLong(found == places.end() ? NOPOINT : found->second);
+        }
         stream->CloseChunk();
     }
     WriteUnlessOnes(stream, CHUNK_COLOR, line.lineColor);
@@ -220,13 +226,6 @@ void TSPRITE::SaveLine(e3_STREAM* stream, const E3MLINE& line)
     WriteValue(stream, CHUNK_ENDMARKER, line.endMarker);
     WriteFloat(stream, CHUNK_LINEWIDTH, line.lineWidth);
     stream->CloseChunk();
-}
-
-uint32_t TSPRITE::FindPoint(const E3MPOINT* point) const
-{
-    const auto all = Points();
-    const auto found = std::find(all.begin(), all.end(), point);
-    return found == all.end() ? NOPOINT : static_cast<uint32_t>(found - all.begin());
 }
 
 // --- Loading
