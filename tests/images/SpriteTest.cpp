@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "RunningEngine.h"
-#include "Streams.h"
+#include "TestContext.h"
 #include "TestDriver.h"
 #include "TestObject.h"
 #include "TestScene.h"
@@ -65,9 +65,25 @@ public:
     std::vector<std::pair<POINT3D, uint32_t>> markers;
 };
 
+// Notes what it is asked to convert.
+class ConvertedMesh : public TOBJ3D
+{
+public:
+    using TOBJ3D::TOBJ3D;
+    bool Convert(e3_CONVERT* record, e3_CONTEXT*) override
+    {
+        moved = record->matrix ? record->matrix->PointTransform(POINT3D()) : POINT3D(-1, -1, -1);
+        return record->flags & e3_CONVERT_LINES;
+    }
+    bool PostConvert(e3_CONVERT* record) override { return !record->state; }
+
+    inline static POINT3D moved;
+};
+
 class Scene : public TestScene
 {
 public:
+    e3_OBJECT* CreateObject(const char*) override { return new ConvertedMesh(this); }
     bool _IsShowSprites(e3_VIEWPORT*) override { return showSprites; }
     e3_NODE* GetObjectFromPoint(e3_HITTEST* hit) override
     {
@@ -588,9 +604,12 @@ TEST_F(Sprite, GluesAnchorsToTheTriangleThatWasHit)
         mesh->points[i] = corners[i];
         mesh->faces[0][i] = i;
     }
-    mesh->tris = std::make_unique<RTri[]>(1); // the second half of the face
+    mesh->tris = MakeRArray<RTri>(1); // the second half of the face
     mesh->tricount = 1;
-    mesh->tricorners.reset(new uint32_t[3]{0, 2, 3});
+    mesh->tris[0] = {};
+    mesh->tricorners = MakeRArray<uint32_t>(3);
+    for (int i = 0; i < 3; ++i)
+        mesh->tricorners[i] = i ? i + 1 : 0;
     e3_PTR<e3_NODE> node(e3_NODE::Create(nullptr));
     node->SetObject(mesh.get());
     const MATRIX3D before = Translation(0, 0, 5), after = Translation(10, 0, 5);
@@ -704,4 +723,38 @@ TEST_F(Sprite, TurnsIntoLines)
     EXPECT_THAT(outline(), IsEmpty());
     scene->activeViewport = nullptr;
     EXPECT_EQ(sprite->EvaluateMesh(0, nullptr), nullptr);
+}
+
+TEST_F(Sprite, IsConvertedAsItsLinesInTheWorld)
+{
+    scene->activeViewport = &view;
+    MATRIX3D toWorld = Translation(10, 20, 30);
+    const struct {
+        const char* name;
+        MATRIX3D* matrix;
+        uint32_t flags;
+        POINT3D moved;
+        bool isConverted;
+        size_t messages;
+    } cases[] = {
+        {"back into the object", &toWorld, e3_CONVERT_LINES, {-10, -20, -30}, true, 0},
+        {"to the world", &toWorld, e3_CONVERT_LINES | e3_CONVERT_TRANSFORM, {}, true, 0},
+        {"without a matrix", nullptr, e3_CONVERT_LINES, {-1, -1, -1}, true, 1},
+        {"in vain", &toWorld, 0, {-10, -20, -30}, false, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestContext context;
+        e3_CONVERT record;
+        record.matrix = c.matrix;
+        record.flags = c.flags;
+        EXPECT_EQ(sprite->Convert(&record, &context), c.isConverted);
+        EXPECT_EQ(ConvertedMesh::moved, c.moved);
+        EXPECT_EQ(record.matrix, c.matrix);
+        EXPECT_EQ(record.flags, c.flags);
+        EXPECT_EQ(context.messages.size(), c.messages);
+        EXPECT_EQ(sprite->PostConvert(&record), c.isConverted);
+        EXPECT_EQ(record.state, nullptr);
+    }
+    scene->activeViewport = nullptr;
 }
