@@ -231,7 +231,7 @@ TEST_F(Material, ComesBackFromAStream)
 TEST_F(Material, LoadsItsSpecularStrengthIntoAnyScene)
 {
     TestScene* const scene = new TestScene;
-    scene->render->materialAmount2 = 0.25f;
+    scene->render->defaultSpecularStrength = 0.25f;
     const e3_PTR<MATERIAL3D> loaded(new MATERIAL3D(scene));
     EXPECT_EQ(loaded->specularStrength, 0.25f);
     Copy(material.get(), loaded.get());

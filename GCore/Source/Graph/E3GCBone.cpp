@@ -71,13 +71,9 @@ template<typename Visit> void ForEachEdge(const TBONE3D& bone, const MATRIX3D* m
 
 } // namespace
 
-e3_BONE::e3_BONE() : affected(e3_COLLECTION::Create(32, 16)) {}
+e3_BONE::e3_BONE() : affected(e3Take(e3_COLLECTION::Create(32, 16))) {}
 
-e3_BONE::~e3_BONE()
-{
-    if (affected)
-        affected->Release();
-}
+e3_BONE::~e3_BONE() = default;
 
 void e3_BONE::AddAffectedObject(e3_MESH* mesh)
 {

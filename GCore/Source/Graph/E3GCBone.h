@@ -31,8 +31,8 @@ public:
     virtual int GetAffectedObjectsCount();
     virtual e3_MESH* GetAffectedObject(int index);
 
-    e3_STRING text;          // names the bone's weight set in a skin
-    e3_COLLECTION* affected; // e3_MESH*, kept alive by whoever added them
+    e3_STRING text;                 // names the bone's weight set in a skin
+    e3_PTR<e3_COLLECTION> affected; // e3_MESH*, kept alive by whoever added them
 
 protected:
     ~e3_BONE() override;

@@ -122,8 +122,6 @@ MATERIAL3D::~MATERIAL3D()
         Restore();
     for (int map = 0; map < MAP_COUNT; ++map)
         DropPicture(map);
-    if (attached)
-        attached->Release();
     DoneShader();
 }
 
@@ -160,8 +158,8 @@ void MATERIAL3D::SetDefault()
         specular = ColorOf(settings.colors[SCENE_COLOR_SPECULAR]);
         emissive = ColorOf(settings.colors[SCENE_COLOR_EMISSIVE]);
         glossiness = settings.defaultGlossiness;
-        specularStrength = settings.materialAmount2;
-        reflection = settings.materialAmount3;
+        specularStrength = settings.defaultSpecularStrength;
+        reflection = settings.defaultReflection;
     }
     for (MATERIALMAP& map : maps) {
         map.uScale = map.vScale = 1;
@@ -202,8 +200,9 @@ void MATERIAL3D::Update(uint32_t updateFlags)
     packedDiffuse = Byte(diffuse.x) | Byte(diffuse.y) << 8 | Byte(diffuse.z) << 16;
     litBase = emissive;
     if (scene)
-        litBase = Limited(Product(ambient, scene->ambientLight) +
-                          Product(ambient, scene->color1004) + emissive + scene->color1029);
+        litBase =
+            Limited(Product(ambient, scene->ambientLight) +
+                    Product(ambient, scene->constantAmbient) + emissive + scene->constantLight);
     glossiness = std::clamp(glossiness, 0.0f, 1.0f);
     phong = static_cast<float>(std::max(GlossinessToPhong(glossiness), 0.0));
     litSpecular = specular * specularStrength;
@@ -293,10 +292,9 @@ bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
 
 bool MATERIAL3D::SetShaderEx(e3_SHADER* newShader)
 {
-    if (newShader)
-        newShader->AddRef();
+    e3_PTR<e3_SHADER> next = e3Share(newShader); // it may be the one that goes
     DoneShader();
-    shader = newShader;
+    shader = std::move(next);
     if (shader)
         shader->Attach(this, 0, 0);
     return true;
@@ -308,5 +306,5 @@ void MATERIAL3D::DoneShader()
         return;
     if (scene && scene->driver)
         scene->driver->OnReleased(DRIVER_RELEASED_SHADER, this);
-    std::exchange(shader, nullptr)->Release();
+    shader.reset();
 }

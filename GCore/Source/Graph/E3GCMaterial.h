@@ -221,8 +221,8 @@ public:
     void Restore();
     void DoneShader();
 
-    e3_SHADER* shader = nullptr;      // one reference
-    e3_interface* attached = nullptr; // one reference, given up with the next change
+    e3_PTR<e3_SHADER> shader;
+    e3_PTR<e3_interface> attached; // given up with the next change
     std::unique_ptr<MATERIALBLOCK> backup;
     uint32_t options = 0;               // MATERIAL_OPTION
     e3_STRING textureFolder;            // ends in a slash

@@ -117,8 +117,7 @@ e3_WORD MATERIAL3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
         scene->Enter();
     const e3_WORD answer = _SetParam(id, value, change, type);
     if (change) {
-        if (attached)
-            std::exchange(attached, nullptr)->Release();
+        attached.reset();
         Notify(e3_MSG_PROPERTIES, 0);
     }
     if (scene)

@@ -1,5 +1,5 @@
-// The descriptions of cameras, lights, bones and meshes for editors: which numbered parameters they have,
-// under which names, of which type and range.
+// The descriptions of cameras, lights, bones and meshes for editors: which numbered parameters they
+// have, under which names, of which type and range.
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCBone.h"
@@ -16,7 +16,7 @@ struct PROPERTY {
     int id;
     int name; // language text
     const char* type;
-    const char* usual;
+    const char* defaultValue;
     const char* minimum = nullptr;
     const char* maximum = nullptr;
     bool isReadOnly = false;
@@ -25,7 +25,7 @@ struct PROPERTY {
 e3_XMLNODE* Add(e3_XMLNODE* category, const PROPERTY& property)
 {
     const auto add = property.isReadOnly ? mAddParam : AddParam;
-    return add(category, property.id, property.name, property.type, property.usual,
+    return add(category, property.id, property.name, property.type, property.defaultValue,
                property.minimum, property.maximum, nullptr);
 }
 
@@ -107,8 +107,8 @@ E3RESULT TBONE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     constexpr int BONE = 2927;
 
     e3_XMLNODE* const category = AddCategory(AddProperties(node), Lstr(BONE));
-    const auto add = [&](int id, int name, const char* type, const char* usual) {
-        return Add(category, {id, name, type, usual, EMPTY, EMPTY, true});
+    const auto add = [&](int id, int name, const char* type, const char* defaultValue) {
+        return Add(category, {id, name, type, defaultValue, EMPTY, EMPTY, true});
     };
     char vertexSet[128] = "";
     text.Get(vertexSet, sizeof vertexSet);

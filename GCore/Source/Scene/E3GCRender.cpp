@@ -85,7 +85,8 @@ bool RENDER::Compare(const RENDER* other, bool partial) const
                         RENDER_SWITCH_AXIS | RENDER_SWITCH_DROPSHADOW) &&
            outlineWidth == other->outlineWidth && outlineAngle == other->outlineAngle &&
            defaultGlossiness == other->defaultGlossiness &&
-           materialAmount2 == other->materialAmount2 && materialAmount3 == other->materialAmount3 &&
+           defaultSpecularStrength == other->defaultSpecularStrength &&
+           defaultReflection == other->defaultReflection &&
            lightIconScale == other->lightIconScale && optionByte3 == other->optionByte3 &&
            drawOptions == other->drawOptions && gridSize == other->gridSize &&
            optionWord2 == other->optionWord2 && optionWord3 == other->optionWord3 &&

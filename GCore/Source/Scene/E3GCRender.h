@@ -106,11 +106,11 @@ enum RENDER_DRAW : uint16_t {
     RENDER_DRAW_NORMALS = 0x10,
     RENDER_DRAW_TANGENTS = 0x20,
     RENDER_DRAW_SKINWEIGHTS = 0x40,
-    RENDER_DRAW_MOTION = 0x80,          // the path of an animated node
-    RENDER_DRAW_CONTROLMESH = 0x100,    // of a subdivided mesh
-    RENDER_DRAW_GHOST = 0x200,          // selected nodes become translucent
-    RENDER_DRAW_HIGHLIGHT = 0x800,      // in the selection colours
-    RENDER_DRAW_GHOSTOTHERS = 0x1000,   // with GHOST: the others instead
+    RENDER_DRAW_MOTION = 0x80,        // the path of an animated node
+    RENDER_DRAW_CONTROLMESH = 0x100,  // of a subdivided mesh
+    RENDER_DRAW_GHOST = 0x200,        // selected nodes become translucent
+    RENDER_DRAW_HIGHLIGHT = 0x800,    // in the selection colours
+    RENDER_DRAW_GHOSTOTHERS = 0x1000, // with GHOST: the others instead
 };
 
 struct RENDER {
@@ -152,10 +152,10 @@ struct RENDER {
     float viewAngle1 = 0.39269908f; // pi / 8 and pi / 16: where a new camera stands
     float viewAngle2 = 0.19634954f;
     float defaultGlossiness = 0.2f; // of new materials, like the next two
-    float materialAmount2 = 0.25f;  // specular strength
-    float materialAmount3 = 0.15f;  // reflection strength
-    float lightIconScale = 1;       // distance of an infinite light's icon
-    uint8_t optionByte3 = 0;        // these four are only kept and compared
+    float defaultSpecularStrength = 0.25f;
+    float defaultReflection = 0.15f;
+    float lightIconScale = 1; // distance of an infinite light's icon
+    uint8_t optionByte3 = 0;  // these four are only kept and compared
     uint32_t optionWord2 = 2;
     uint32_t optionWord3 = 1;
     uint8_t optionByte4 = 0;

@@ -838,8 +838,8 @@ public:
 
     // The three terms of ambient light; the first is that of the lighting scheme.
     POINT3D ambientLight;
-    POINT3D color1004{0.2f, 0.2f, 0.2f};
-    POINT3D color1029;
+    POINT3D constantAmbient{0.2f, 0.2f, 0.2f};
+    POINT3D constantLight; // whatever the material
     float lightScale = 1;
     e3_COLLECTION* lights = nullptr; // e3_NODE* of the lighting scheme
 
