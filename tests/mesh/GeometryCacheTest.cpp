@@ -122,6 +122,20 @@ TEST_F(GeometryCache, ColoursFitTheModeThatAsksForThem)
     EXPECT_EQ(cube->facetbackcolors[0].base[0], 127);
 }
 
+// Such as those that a file leaves until the mesh is post-processed.
+TEST_F(GeometryCache, FacesWithoutAMaterialHaveTheDefaultOne)
+{
+    scene->defaultMaterial->litBase = {0.2f, 0.2f, 0.2f};
+    cube->CreateFaceMaterials();
+    cube->facematerials[0] = reinterpret_cast<e3_MATERIAL*>(7);
+    EXPECT_EQ(Update(e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_FACETCOLORS), 1);
+    EXPECT_EQ(cube->facetcolors[0].base[0], 51);
+    EXPECT_EQ(Update(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS |
+                     e3_CACHE_VERTEXCOLORS),
+              1);
+    EXPECT_EQ(cube->rvcolors[0].material, scene->defaultMaterial);
+}
+
 TEST_F(GeometryCache, ColoursWaitWhenTheFrameIsInterrupted)
 {
     constexpr uint32_t COLORS = e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES |

@@ -198,6 +198,33 @@ TEST_F(MeshRender, ShowsMoreOfSelectedNodes)
     EXPECT_THAT(Draw(RENDER_MODE_SOLID).main, ElementsAre("edges 29 4"));
 }
 
+TEST_F(MeshRender, DrawsNormalsAndTangentsAsLines)
+{
+    scene->bounds = {{0, 0, 0}, {10, 1, 1}};
+    cube->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
+                              nullptr, &viewport, nullptr);
+    cube->RenderNormals(&viewport, nullptr);
+    ASSERT_EQ(driver->lines.size(), 24u);
+    EXPECT_NEAR((driver->lines[0].b - driver->lines[0].a).Length(), 0.5f, 1e-6);
+
+    // A file may bring tangents for another number of triangles.
+    driver->lines.clear();
+    MESHITEMINFO info;
+    info.id = e3_ITEM_TANGENTS;
+    info.flags = e3_ITEMFLAG_COUNTED;
+    info.elemsize = sizeof(RTriTangent);
+    info.count = 3;
+    ASSERT_TRUE(cube->CreateItem(&info, false));
+    cube->RenderTangents(&viewport, nullptr);
+    EXPECT_THAT(driver->lines, IsEmpty());
+    cube->CreateTPoints(8, false);
+    cube->CreateDefTFaces();
+    cube->UpdateGeometryCache(e3_CACHE_TRIANGLES, nullptr, &viewport, nullptr);
+    ASSERT_TRUE(cube->CalcBumpTangents(0, nullptr, nullptr));
+    cube->RenderTangents(&viewport, nullptr);
+    EXPECT_EQ(driver->lines.size(), 24u);
+}
+
 TEST_F(MeshRender, TangentsFollowTheTexture)
 {
     const POINT2D uv[] = {{0, 0}, {1, 0}, {0, 1}};

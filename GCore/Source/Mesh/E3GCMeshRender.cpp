@@ -463,7 +463,8 @@ void TOBJ3D::RenderNormals(e3_VIEWPORT* viewport, const MATRIX3D* world)
 void TOBJ3D::RenderTangents(e3_VIEWPORT* viewport, const MATRIX3D* world)
 {
     constexpr uint32_t TANGENT = 0xFF0000, BINORMAL = 0x0000FF;
-    if (!cacheitem)
+    const MESHITEM* const item = GetItem(e3_ITEM_TANGENTS);
+    if (!item || item->Elements<RTriTangent>().size() != tricount) // a file may hold any number
         return;
     const float length = 0.07f * LargestExtent(scene->bounds);
     viewport->driver->AdjustLevel(1);

@@ -85,8 +85,10 @@ bool TOBJ3D::PerspectivePoints(uint32_t request, e3_VIEWPORT* viewport, const MA
     const bool isObjectSpace = request & e3_CACHE_DRAWING && request & e3_CACHE_DRIVERLIGHTS;
     if (isObjectSpace || !viewport)
         return true;
-    if (!pverts)
+    if (!pverts) {
         pverts = MakeRArray<RVert>(pointcount);
+        std::fill_n(pverts.get(), pointcount, RVert()); // the lens keeps a bit of what is there
+    }
     e3_LENS* const lens = viewport->lens;
     const int count = int(pointcount), stride = sizeof(RVert);
     if (!(renderstate & e3_MESHSTATE_MUSTCLIP)) {
@@ -97,9 +99,7 @@ bool TOBJ3D::PerspectivePoints(uint32_t request, e3_VIEWPORT* viewport, const MA
         renderstate |= e3_MESHSTATE_VISIBLE;
         return true;
     }
-    const MATRIX3D identity;
-    const int clip =
-        lens->LocalToCameraAndClip(world ? world : &identity, points, pverts.get(), count, stride);
+    const int clip = lens->LocalToCameraAndClip(world, points, pverts.get(), count, stride);
     if (clip & CLIP_OUTSIDE) {
         renderstate &= ~e3_MESHSTATE_VISIBLE;
         return false;
