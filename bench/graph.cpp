@@ -107,6 +107,21 @@ void MakeAndDestroy(benchmark::State& state)
         MakeTree(static_cast<int>(state.range(0)), state.range(1));
 }
 
+// As a host does that lists all nodes beside the view, and then takes them out one by one.
+void NameAndRemove(benchmark::State& state)
+{
+    for (auto _ : state) {
+        const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
+        for (int i = 0; i < state.range(0); i += 2)
+            scene->CreateChild(0, nullptr, nullptr)->CreateChild(0, nullptr, nullptr);
+        char name[64];
+        for (e3_NODE* node = scene->firstChild; node; node = node->next)
+            benchmark::DoNotOptimize(node->GetDisplayNameA(name, sizeof name));
+        while (scene->firstChild)
+            scene->RemoveChild(scene->firstChild);
+    }
+}
+
 // As an assembly does that holds one screw many times.
 void ShareOneObject(benchmark::State& state)
 {
@@ -128,6 +143,7 @@ BENCHMARK(SaveAndLoad)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Walk)->Apply(Shapes);
 BENCHMARK(Bound)->Apply(Shapes);
 BENCHMARK(MakeAndDestroy)->Apply(Shapes);
+BENCHMARK(NameAndRemove)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(ShareOneObject)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
 } // namespace
