@@ -74,21 +74,41 @@ constexpr DESCRIPTION DESCRIPTIONS[] = {
     {"e3_skin", L"Skin Modifier"},  {"e3_subd", L"SubD Modifier"},
 };
 
-// Names of animated and edited properties, as language texts.
+// What animation and editors call properties: the numbers of language texts.
 struct PROPNAME {
     int property;
     int text;
 };
 
+constexpr int CUSTOMPROP1 = 110, CUSTOMPROP2 = 111; // values without a meaning of their own
+
 constexpr PROPNAME PROPNAMES[] = {
-    {99, 720},  {106, 721}, {110, 722}, {111, 723}, {200, 710}, {201, 711}, {202, 712}, {210, 709},
-    {213, 715}, {215, 713}, {220, 719}, {221, 718}, {224, 716}, {226, 714}, {400, 703}, {401, 704},
-    {402, 705}, {403, 706}, {404, 707}, {405, 708}, {500, 701}, {501, 702},
+    {e3_PARAM_ROLL, 701},
+    {e3_PARAM_CAMERAFOV, 702},
+    {e3_PARAM_LIGHTCOLOR, 703},
+    {e3_PARAM_LIGHTMULTIPLIER, 704},
+    {e3_PARAM_LIGHTINNERRANGE, 705},
+    {e3_PARAM_LIGHTOUTERRANGE, 706},
+    {e3_PARAM_LIGHTOUTERCONE, 707},
+    {e3_PARAM_LIGHTINNERCONE, 708},
+    {e3_PARAM_OPACITY, 709},
+    {e3_PARAM_AMBIENT, 710},
+    {e3_PARAM_DIFFUSE, 711},
+    {e3_PARAM_SPECULAR, 712},
+    {e3_PARAM_EMISSIVE, 713},
+    {e3_PARAM_VALUE226, 714}, // the refraction index
+    {e3_PARAM_REFLECTION, 715},
+    {e3_PARAM_PHONG, 716},
+    {e3_PARAM_GLOSSINESS, 718},
+    {e3_PARAM_SPECULARSTRENGTH, 719},
+    {e3_PARAM_LOCALMATRIX, 720},
+    {e3_PARAM_LODLEVEL, 721},
+    {CUSTOMPROP1, 722},
+    {CUSTOMPROP2, 723},
 };
 constexpr int UNKNOWNPROP = 700;
 
-// Properties of texture maps: MAPPROPS + 256 x map + one of the places in MAPFORMATS.
-constexpr int MAPPROPS = 16384;
+// Properties of texture maps are made by e3MapParam; these are the texts of its items.
 constexpr int MAPCOUNT = 27;
 constexpr int NAMEDMAPS = 11;
 constexpr int FIRSTMAPTEXT = 2270;
@@ -264,15 +284,15 @@ int e3_GAPI::GetPropNameW(int property, wchar_t* buffer, int size)
     if (!buffer || size <= 0)
         return 0;
     *buffer = 0;
-    if (property < MAPPROPS) {
+    if (property < e3_PARAM_MAP) {
         const auto* const known =
             std::find_if(std::begin(PROPNAMES), std::end(PROPNAMES),
                          [&](const PROPNAME& name) { return name.property == property; });
         strcpynW(buffer, Lstr(known == std::end(PROPNAMES) ? UNKNOWNPROP : known->text), size);
         return static_cast<int>(wcslen(buffer));
     }
-    const int map = (property - MAPPROPS) / 256;
-    const size_t part = (property - MAPPROPS) % 256;
+    const int map = (property - e3_PARAM_MAP) / 256;
+    const size_t part = (property - e3_PARAM_MAP) % 256;
     if (map >= MAPCOUNT || part >= std::size(MAPFORMATS) || !MAPFORMATS[part])
         return 0;
     wchar_t number[16];

@@ -77,6 +77,22 @@ void FitToGrid(_point2d* points, uint32_t count)
         points[i] = {(points[i].x - min.x) * GRID / size.x, (points[i].y - min.y) * GRID / size.y};
 }
 
+// One text, since a person may have to close each message.
+std::wstring Describe(const POINT3D* points, const uint32_t* indices, uint32_t count,
+                      const POINT3D& normal)
+{
+    wchar_t line[128];
+    e3sprintf(line, std::size(line), L"%s polygon with %d vertices", Lstr(TEXT_NOTRIANGLES), count);
+    std::wstring text = line;
+    for (uint32_t i = 0; i < count; ++i) {
+        const POINT3D& point = points[indices[i]];
+        e3sprintf(line, std::size(line), L"\n%d (%g,%g,%g)", i, point.x, point.y, point.z);
+        text += line;
+    }
+    e3sprintf(line, std::size(line), L"\nn (%g,%g,%g)", normal.x, normal.y, normal.z);
+    return text + line;
+}
+
 // Corners that repeat the one before them count once, as at the end of a closed contour.
 uint32_t CountCorners(const POINT3D* points, const uint32_t* indices, uint32_t size)
 {
@@ -213,15 +229,8 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
             return giveUp(E3_OUTOFMEMORY);
         if (!*triangles || !*triangleCount) {
             giveUp(0);
-            if (context) {
-                context->Message(nullptr, L"%s polygon with %d vertices", Lstr(TEXT_NOTRIANGLES),
-                                 total);
-                for (uint32_t i = 0; i < total; ++i) {
-                    const POINT3D& point = points[indices[i]];
-                    context->Message(nullptr, L"%d (%g,%g,%g)", i, point.x, point.y, point.z);
-                }
-                context->Message(nullptr, L"n (%g,%g,%g)", n.x, n.y, n.z);
-            }
+            if (context)
+                context->Message(nullptr, L"%s", Describe(points, indices, total, n).c_str());
             break;
         }
 
