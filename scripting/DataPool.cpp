@@ -369,8 +369,12 @@ bool DataPool::isWholeText(int id, unsigned largest) const
     constexpr int MOSTDIGITS = 10;
     if (id & SYMBOL_KINDMASK)
         return false;
-    const String text = getSymbol(id);
-    if (text.isEmpty() || text.length() > MOSTDIGITS || text[0] == '0')
+    const Locked locked(LOCK_SYMBOLS);
+    const unsigned short first = data.firstUnit(id & SYMBOL_INDEXMASK);
+    if (first < '1' || first > '9')
+        return false;
+    const String text = data.get(id & SYMBOL_INDEXMASK);
+    if (text.length() > MOSTDIGITS)
         return false;
     uint64_t value = 0;
     for (int i = 0; i < text.length(); ++i) {

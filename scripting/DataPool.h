@@ -33,6 +33,7 @@ public:
     int set(const char* text); // a new number even for a text that is there already
 
     QxCore::String get(int number) const; // empty when there is no such entry
+    unsigned short firstUnit(int number) const { return buffer[offsets[number]]; } // 0 if empty
     int count() const { return static_cast<int>(offsets.size()) - 1; }
 
 private:

@@ -424,6 +424,14 @@ String expanded(const String& replacement, const WorkText& work, const std::vect
     return out;
 }
 
+// During long matches the engine asks its host, and that may run scripts with the same pattern.
+struct Nesting {
+    ~Nesting() { --depth; }
+
+    int& depth;
+    bool isInner;
+};
+
 } // namespace
 
 // --- The last match
@@ -432,13 +440,15 @@ bool reGlobals::find(const RegExp& pattern, const String& subject, int start,
                      std::vector<Capture>& found)
 {
     found.resize(pattern.getCaptureLength());
-    if ((pattern.getFlags() | forcedFlags) == pattern.getFlags())
+    const int flags = pattern.getFlags() | forcedFlags;
+    const Nesting nesting{depth, depth > 0};
+    ++depth;
+    if (!nesting.isInner && flags == pattern.getFlags())
         return pattern.match(subject, start, found[0], this);
-    return RegExp(pattern.getPattern(), pattern.getFlags() | forcedFlags)
-        .match(subject, start, found[0], this);
+    return RegExp(pattern.getPattern(), flags).match(subject, start, found[0], this);
 }
 
-bool reGlobals::lasts() { return engine.checkState(); }
+bool reGlobals::lasts() { return engine.attend(); }
 
 void reGlobals::record(const String& subject, const std::vector<Capture>& found)
 {
@@ -449,12 +459,15 @@ void reGlobals::record(const String& subject, const std::vector<Capture>& found)
 
 bool reGlobals::match(const RegExp& pattern, const String& subject, int start)
 {
-    if (!find(pattern, subject, start, spare))
-        return false;
-    captures.swap(spare);
-    text = left = subject;
-    leftEnd = captures[0].start;
-    return true;
+    std::vector<Capture> found = std::move(spare);
+    const bool isFound = find(pattern, subject, start, found);
+    if (isFound) {
+        captures.swap(found);
+        text = left = subject;
+        leftEnd = captures[0].start;
+    }
+    spare = std::move(found);
+    return isFound;
 }
 
 String reGlobals::getCapture(size_t index) const

@@ -38,6 +38,7 @@ private:
     bool lasts() override;
 
     RealEngine& engine;
+    int depth = 0;                      // of matches
     std::vector<QxCore::Capture> spare; // what match fills
 };
 

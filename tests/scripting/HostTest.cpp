@@ -88,6 +88,20 @@ protected:
     }
 };
 
+// Runs a script whenever the engine asks.
+class Intruder : public Callback
+{
+public:
+    void running(Engine& engine) override
+    {
+        Variant result;
+        if (engine.eval("p.test('aab')", &result, 0, 0, nullptr, nullptr, 0))
+            answer = result.toString().encode(nullptr);
+    }
+
+    std::string answer;
+};
+
 class Recorder : public Callback
 {
 public:
@@ -237,6 +251,17 @@ TEST_F(Host, EndsScriptsThatTakeTooLong)
                   "endless()"),
               "-35 Timeout while waiting for the engine");
     EXPECT_EQ(run("1 + 1"), "2");
+}
+
+TEST_F(Host, MayMatchWithThePatternOfAMatchInProgress)
+{
+    Intruder intruder;
+    run("var s = 'a', p = /(?:a*)*(?:a*)*(?:a*)*(a*)*b/; while (s.length < 1000) s += s;");
+    engine->setCallback(&intruder);
+    engine->setTimeout(5000);
+    EXPECT_EQ(run("p.test(s)"), "-35 Timeout while waiting for the engine");
+    EXPECT_EQ(intruder.answer, "true");
+    engine->setCallback(nullptr);
 }
 
 TEST_F(Host, RunsTasksWhenItPolls)
