@@ -136,6 +136,21 @@ TEST_F(GeometryCache, FacesWithoutAMaterialHaveTheDefaultOne)
     EXPECT_EQ(cube->rvcolors[0].material, scene->defaultMaterial);
 }
 
+TEST_F(GeometryCache, MaterialsGiveWayToTheirReplacements)
+{
+    const e3_PTR<MATERIAL3D> other(new MATERIAL3D(scene.get()));
+    cube->CreateFaceMaterials();
+    std::fill_n(cube->facematerials, 6, other.get());
+    cube->facematerials[3] = material.get();
+    const e3_PTR<TOBJ3D> clone(cube->Clone(e3_CLONE_SHARE));
+    EXPECT_EQ(cube->ReplaceMaterials(), 1);
+    material->replacement = other.get();
+    EXPECT_EQ(cube->ReplaceMaterials(), 3) << "one, the mesh's own and that of a face";
+    EXPECT_EQ(cube->material, other.get());
+    EXPECT_EQ(cube->facematerials[3], other.get());
+    EXPECT_EQ(clone->facematerials[3], material.get());
+}
+
 TEST_F(GeometryCache, ColoursWaitWhenTheFrameIsInterrupted)
 {
     constexpr uint32_t COLORS = e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES |
