@@ -62,7 +62,6 @@ e3_WORD TSCENE3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
 E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-bool TSCENE3D::ActivateRange(e3_MAINRANGE*) { return Unbuilt(); }
 int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
 {
     return Unbuilt();
@@ -93,10 +92,6 @@ e3_NODE* TSCENE3D::LoadObjectEx(e3_STREAM*, e3_CONTEXT*, uint32_t, const e3_GUID
     return Unbuilt();
 }
 void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
-void TSCENE3D::TimeToStringA(float, char*) { Unbuilt(); }
-bool TSCENE3D::StringToTimeA(const char*, float&) { return Unbuilt(); }
-void TSCENE3D::TimeToStringW(float, wchar_t*) { Unbuilt(); }
-bool TSCENE3D::StringToTimeW(const wchar_t*, float&) { return Unbuilt(); }
 void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
 void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) {}
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
@@ -119,23 +114,6 @@ float TSCENE3D::GetValueF(const e3_GUID*, const char*, float) { return Unbuilt()
 bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
 bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
 bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
-float TSCENE3D::GetTime() { return Unbuilt(); }
-void TSCENE3D::SetTime(float, uint32_t) { Unbuilt(); }
-float TSCENE3D::GetAnimLength() { return Unbuilt(); }
-float TSCENE3D::GetFPS() { return Unbuilt(); }
-void TSCENE3D::SetFPS(float) { Unbuilt(); }
-float TSCENE3D::GetAnimStart() { return Unbuilt(); }
-float TSCENE3D::GetAnimEnd() { return Unbuilt(); }
-int TSCENE3D::Animatable() { return Unbuilt(); }
-void TSCENE3D::SetAnimStart(float) { Unbuilt(); }
-void TSCENE3D::SetAnimEnd(float) { Unbuilt(); }
-bool TSCENE3D::GetTimeRange(float&, float&, e3_MAINRANGE*) { return Unbuilt(); }
-e3_MAINRANGE* TSCENE3D::AddRange(const wchar_t*) { return Unbuilt(); }
-e3_MAINRANGE* TSCENE3D::GetRange(const wchar_t*) { return Unbuilt(); }
-bool TSCENE3D::DelRange(e3_MAINRANGE*) { return Unbuilt(); }
-bool TSCENE3D::PlayAnimation(float, uint32_t) { return Unbuilt(); }
-void TSCENE3D::OnAnimationAdded() { Unbuilt(); }
-void TSCENE3D::OnAnimate(uint32_t) { Unbuilt(); }
 void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
 bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
 bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
@@ -175,12 +153,3 @@ bool TOBJ3D::PostConvert(e3_CONVERT*) { return Unbuilt(); }
 e3_COLLECTION* TOBJ3D::Separate(uint32_t) { return Unbuilt(); }
 e3_COLLECTION* TOBJ3D::Divide_Materials() { return Unbuilt(); }
 e3_COLLECTION* TOBJ3D::Divide_Parts() { return Unbuilt(); }
-
-// --- Animation
-
-e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE*) { return Unbuilt(); }
-e3_RANGE* e3_BASECONTROL::GetRange(e3_MAINRANGE*) { return Unbuilt(); }
-bool e3_BASECONTROL::DelRange(e3_RANGE*) { return Unbuilt(); }
-bool e3_BASECONTROL::ActivateRange(e3_RANGE*) { return Unbuilt(); }
-bool e3_BASECONTROL::Optimize(uint32_t) { return Unbuilt(); }
-e3_BASECONTROL::~e3_BASECONTROL() = default;

@@ -3,6 +3,7 @@
 // types in E3GCFileType.cpp, triangulation in E3GCGeometry.cpp, the host's half in E3CHost.cpp.
 #include "Foundation/E3CApi.h"
 
+#include "Animation/E3GCControl.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCArray3d.h"
 #include "Foundation/E3GCCollection.h"
@@ -62,6 +63,7 @@ constexpr CLASS CLASSES[] = {
     {"e3_material", [] { return static_cast<e3_EXTENSION*>(new MATERIAL3D(nullptr)); }},
     {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
     {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},
+    {"e3_mainrange", [] { return static_cast<e3_EXTENSION*>(new e3_MAINRANGE); }},
 };
 
 struct DESCRIPTION {

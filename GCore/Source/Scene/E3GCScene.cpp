@@ -141,8 +141,10 @@ TSCENE3D::~TSCENE3D()
     lightCache = nullptr;
     lights->Release();
     if (ranges) {
-        for (e3_MAINRANGE* range : e3Each<e3_MAINRANGE>(ranges))
+        for (e3_MAINRANGE* range : e3Each<e3_MAINRANGE>(ranges)) {
+            range->scene = nullptr; // controllers may keep it
             range->Release();
+        }
         ranges->Release();
         ranges = nullptr;
     }

@@ -1,0 +1,170 @@
+#include "Animation/E3GCControl.h"
+
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCStream.h"
+#include "Graph/E3GCPointer.h"
+#include "Scene/E3GCScene.h"
+
+#include <cmath>
+#include <strings.h>
+
+namespace
+{
+
+enum : uint16_t {
+    CHUNK_NAME = 0x101,
+    CHUNK_TIMES = 0x1001,
+    CHUNK_FLAGS = 0x1002,
+    CHUNK_SECONDTEXT = 0x1003,
+};
+
+void Tell(e3_BASECONTROL* controller, uint32_t message, uint32_t sceneMessage, e3_RANGE* range)
+{
+    const e3_WORD word = reinterpret_cast<e3_WORD>(range);
+    controller->Notify(message, word);
+    if (controller->scene)
+        controller->scene->Notify(sceneMessage, word);
+}
+
+} // namespace
+
+// --- Clips
+
+void e3_MAINRANGE::DeleteThis() { delete this; }
+
+const char* e3_MAINRANGE::GetInterfaceName() { return "e3_mainrange"; }
+
+bool e3_MAINRANGE::IsTypeOf(const char* className)
+{
+    return !strcasecmp(className, "e3_mainrange") || e3_REFSOURCE::IsTypeOf(className);
+}
+
+E3RESULT e3_MAINRANGE::Save(e3_STREAM* stream, e3_CONTEXT*)
+{
+    name.Save(stream, CHUNK_NAME);
+    secondText.Save(stream, CHUNK_SECONDTEXT);
+    stream->NewChunk(CHUNK_TIMES);
+    for (const float value : {start, end, time, fps})
+        stream->WriteFloat(value);
+    stream->CloseChunk();
+    stream->NewChunk(CHUNK_FLAGS);
+    stream->WriteLong(flags);
+    stream->CloseChunk();
+    return 1;
+}
+
+E3RESULT e3_MAINRANGE::Load(e3_STREAM* stream, e3_CONTEXT*)
+{
+    while (stream->CanReadChunk()) {
+        switch (stream->OpenChunk(nullptr)) {
+        case CHUNK_NAME:
+            name.Load(stream);
+            break;
+        case CHUNK_SECONDTEXT:
+            secondText.Load(stream);
+            break;
+        case CHUNK_TIMES: {
+            for (float* value : {&start, &end, &time})
+                *value = stream->ReadFloat();
+            const float rate = stream->ReadFloat();
+            if (std::isfinite(rate) && rate > 0) // frames of no length or an endless one fit no key
+                fps = rate;
+            break;
+        }
+        case CHUNK_FLAGS:
+            flags = stream->ReadLong();
+            break;
+        }
+        stream->CloseChunk();
+    }
+    return 1;
+}
+
+// --- Ranges of a controller
+
+e3_RANGE::~e3_RANGE()
+{
+    if (!mainRange)
+        return;
+    --mainRange->uses;
+    mainRange->Release();
+}
+
+e3_BASECONTROL::~e3_BASECONTROL()
+{
+    if (!ranges)
+        return;
+    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges))
+        range->Release();
+    ranges->Release();
+}
+
+e3_RANGE* e3_BASECONTROL::GetRange(e3_MAINRANGE* mainRange)
+{
+    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges))
+        if (range->mainRange == mainRange)
+            return range;
+    return nullptr;
+}
+
+e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
+{
+    if (!mainRange && scene) {
+        if (!scene->mainRange)
+            scene->AddRange(L"Default");
+        mainRange = scene->mainRange;
+    }
+    if (!mainRange)
+        return nullptr;
+    if (e3_RANGE* const present = GetRange(mainRange))
+        return present;
+
+    e3_PTR<e3_RANGE> made(NEW_INSTANCE());
+    if (!made)
+        return nullptr;
+    made->mainRange = e3Share(mainRange).release();
+    made->controller = this;
+    ++mainRange->uses;
+    if (!ranges)
+        ranges = e3_COLLECTION::Create(32, 16);
+    if (!ranges || ranges->Insert(made.get()) < 0)
+        return nullptr;
+    e3_RANGE* const range = made.release();
+    if (scene)
+        scene->OnAnimationAdded();
+    Tell(this, e3_MSG_RANGEADDED, e3_MSG_CONTROLRANGEADDED, range);
+    if (!activeRange) {
+        _ACTIVATE(range);
+        activeRange = range;
+    }
+    return range;
+}
+
+bool e3_BASECONTROL::DelRange(e3_RANGE* range)
+{
+    Tell(this, e3_MSG_RANGEDELETING, e3_MSG_CONTROLRANGEDELETING, range);
+    if (!ranges || !ranges->DeleteItem(range))
+        return false;
+    if (activeRange == range)
+        ActivateRange(nullptr);
+    range->Release();
+    if (!ranges->count) {
+        ranges->Release();
+        ranges = nullptr;
+    }
+    Tell(this, e3_MSG_RANGEDELETED, e3_MSG_CONTROLRANGEDELETED, range);
+    return true;
+}
+
+bool e3_BASECONTROL::ActivateRange(e3_RANGE* range)
+{
+    if (!ranges)
+        return false;
+    if (scene)
+        scene->OnAnimationAdded();
+    _ACTIVATE(range);
+    activeRange = range;
+    return true;
+}
+
+bool e3_BASECONTROL::Optimize(uint32_t) { return false; }
