@@ -15,6 +15,13 @@ namespace
 
 int nameOf(const char* name) { return DataPool::get().add(name); }
 
+// The id comes first: where memory ends with it, no value may be on its way.
+template<typename Type> void tell(Object& self, const char* name, const Type& value)
+{
+    const int id = nameOf(name);
+    self.write(id, value);
+}
+
 String getText(Arguments& a, const char* name)
 {
     const Owned value(a.object()->get(nameOf(name)));
@@ -61,14 +68,14 @@ void Error_ctor(Arguments& a)
 
     Object& self = *a.object();
     self.setClass(CLASS_ERROR);
-    self.write(nameOf("number"), code);
-    self.write(nameOf("fileName"), fileName);
-    self.write(nameOf("line"), line);
-    self.write(nameOf("source"), source);
-    self.write(nameOf("start"), start);
-    self.write(nameOf("end"), end);
-    self.write(nameOf("message"), message);
-    self.write(nameOf("name"), name);
+    tell(self, "number", code);
+    tell(self, "fileName", fileName);
+    tell(self, "line", line);
+    tell(self, "source", source);
+    tell(self, "start", start);
+    tell(self, "end", end);
+    tell(self, "message", message);
+    tell(self, "name", name);
 }
 
 void runtimeError(Arguments& a)
@@ -104,10 +111,11 @@ void toSource(Arguments& a)
 // Another name of the message.
 void description(Arguments& a)
 {
+    const int id = nameOf("message");
     if (a.code == CODE_GET)
-        toVariant(Owned(a.object()->get(nameOf("message"))), *a.result);
+        toVariant(Owned(a.object()->get(id)), *a.result);
     else
-        a.object()->write(nameOf("message"), fromVariant(a.arg(0)));
+        a.object()->write(id, fromVariant(a.arg(0)));
 }
 
 const PropEntry rows[] = {
