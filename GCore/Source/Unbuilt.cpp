@@ -142,12 +142,8 @@ void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
 
 bool TOBJ3D::HitTest(e3_HITTEST*, const MATRIX3D*) { return Unbuilt(); }
 
-// --- Meshes: files, conversion, splitting
+// --- Meshes: conversion, splitting
 
-E3RESULT TOBJ3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT TOBJ3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT E3_VBUFFER::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT E3_VBUFFER::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 bool TOBJ3D::Convert(e3_CONVERT*, e3_CONTEXT*) { return Unbuilt(); }
 bool TOBJ3D::PostConvert(e3_CONVERT*) { return Unbuilt(); }
 e3_COLLECTION* TOBJ3D::Separate(uint32_t) { return Unbuilt(); }

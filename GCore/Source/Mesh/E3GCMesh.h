@@ -552,6 +552,12 @@ private:
     static bool MakeLists(const MESHITEM& item, uint32_t first); // zeroed, where there is none
     static bool MakeList(const MESHITEM& item, uint32_t element);
     static void PackElements(const MESHITEM& item, const uint8_t* kept); // moves them to the front
+
+    // Files
+    void NameSceneMaterial();
+    E3RESULT SaveItem(const MESHITEM& item, e3_STREAM* stream, e3_CONTEXT* context);
+    MESHITEMINFO LoadItem(e3_STREAM* stream, e3_CONTEXT* context);
+    void TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream); // those that are sound
 };
 
 // The mode in which a mesh is drawn: the node's own, else the viewport's, else the scene's.

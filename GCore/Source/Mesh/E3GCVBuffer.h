@@ -53,8 +53,8 @@ public:
     const char* GetInterfaceName() override;
     bool IsTypeOf(const char* name) override;
 
-    // Picks the smallest of several encodings. Both need a context; its settings "q_points",
-    // "q_normals" and "q_uv" (0 to 100) allow lossy ones below 100.
+    // Picks a short one of several encodings. The settings "q_points", "q_normals" and "q_uv" of the
+    // context (0 to 100) allow lossy ones below 100.
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
 
@@ -63,29 +63,6 @@ public:
 
 protected:
     ~E3_VBUFFER() override;
-
-private:
-    // Values as the command stream of the index compressor. The writer opens the chunk itself, and
-    // only when the stream is short enough; the caller closes it.
-    bool WriteUIC1(e3_STREAM* stream, uint16_t id, const void* values);
-    void ReadUIC1(e3_STREAM* stream, uint16_t id, e3_COLLECTION* objects);
-
-    // Index lists as offsets from the smallest value.
-    void WriteINDEX8(e3_STREAM* stream, uint32_t base);
-    void WriteINDEX16(e3_STREAM* stream, uint32_t base);
-    void WriteINDEX32(e3_STREAM* stream);
-    void ReadINDEX8(e3_STREAM* stream);
-    void ReadINDEX16(e3_STREAM* stream);
-    void ReadINDEX32(e3_STREAM* stream);
-    uint32_t GetCountMinMax(uint32_t& min, uint32_t& max); // answers the number of all values
-
-    // One float component of all elements; stride counts floats.
-    void WriteCMPChannel(e3_STREAM* stream, const float* first, uint32_t stride, uint32_t count,
-                         int quality);
-    void ReadCMPChannel(e3_STREAM* stream, float* first, uint32_t stride, uint32_t count);
-
-    uint16_t WriteNormals(e3_STREAM* stream, int quality); // opens a chunk and answers its id
-    void DecodeNormals(const uint16_t* codes, uint32_t steps);
 };
 
 // An item's hold on its buffer: a reference, counted as a user. Copies share the buffer.
