@@ -142,10 +142,7 @@ void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
 
 bool TOBJ3D::HitTest(e3_HITTEST*, const MATRIX3D*) { return Unbuilt(); }
 
-// --- Meshes: conversion, splitting
+// --- Meshes: conversion
 
 bool TOBJ3D::Convert(e3_CONVERT*, e3_CONTEXT*) { return Unbuilt(); }
 bool TOBJ3D::PostConvert(e3_CONVERT*) { return Unbuilt(); }
-e3_COLLECTION* TOBJ3D::Separate(uint32_t) { return Unbuilt(); }
-e3_COLLECTION* TOBJ3D::Divide_Materials() { return Unbuilt(); }
-e3_COLLECTION* TOBJ3D::Divide_Parts() { return Unbuilt(); }

@@ -7,7 +7,6 @@
 #include "Streams.h"
 
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 
 // Under the address sanitizer, no damaged count may lead to a larger allocation than this.
 extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
@@ -218,6 +217,100 @@ TEST_F(MeshStream, TakesNoHarmFromDamagedFiles)
                 huge.bytes[k] = k == i ? 0x7F : 0xFF;
             load(huge, i);
         }
+    }
+}
+
+// Forms that only older writers produce, or that a writer takes seldom.
+TEST(MeshBuffer, ReadsEveryStoredForm)
+{
+    const auto load = [](uint32_t flags, uint16_t elemsize, uint32_t count, uint16_t form,
+                         const std::vector<uint8_t>& payload) {
+        const auto stream = NewMemoryStream();
+        stream->NewChunk(1);
+        stream->WriteLong(count);
+        stream->WriteWord(elemsize);
+        stream->WriteLong(flags);
+        stream->NewChunk(0x1005); // the size of each list
+        stream->WriteWord(2);
+        stream->CloseChunk();
+        stream->NewChunk(form);
+        stream->Write(payload.data(), static_cast<int>(payload.size()));
+        stream->CloseChunk();
+        stream->CloseChunk();
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        auto buffer = e3Take(e3_VBUFFER::Create());
+        buffer->Load(stream.get(), nullptr);
+        return buffer;
+    };
+
+    const struct {
+        uint16_t form;
+        uint16_t elemsize;
+        std::vector<uint8_t> payload;
+        std::vector<float> values;
+    } floats[] = {
+        {0x1003, 4, {0x3F, 0x80, 0, 0}, {1}},
+        {0x1009, 8, {0xFF, 0xFF, 0, 0}, {1, 0}},
+        {0x100A, 8, {0xFF, 0}, {1, 0}},
+        {0x100F, 8, {0, 0, 0, 0, 0x40, 0, 0, 0, 0xFF, 0xFF, 0x3F, 0x80, 0, 0, 0, 0, 0, 0}, {2, 1}},
+        {0x1013, 12, {0, 0, 0, 0}, {0, 0, 1}},
+        {0x1014, 4, {1, 0x3F, 0x80, 0, 0}, {1}},
+        {0x1015, 12, {0, 0, 1, 0x67, 0x00, 0x49, 0x16}, {0, 0, -1}},
+    };
+    for (const auto& [form, elemsize, payload, values] : floats) {
+        SCOPED_TRACE(form);
+        const auto buffer = load(e3_ITEMFLAG_FLOATS, elemsize, 1, form, payload);
+        ASSERT_EQ(buffer->count, 1u);
+        for (size_t i = 0; i < values.size(); ++i)
+            EXPECT_NEAR(static_cast<float*>(buffer->data)[i], values[i], 1e-6);
+        const auto asLists = load(e3_ITEMFLAG_LISTS, 4, 1, form, payload);
+        EXPECT_FALSE(static_cast<e3_FACE*>(asLists->data)[0]);
+    }
+
+    const std::pair<uint16_t, std::vector<uint8_t>> lists[] = {
+        {0x1006, {0, 0, 0, 1, 0, 0, 0, 2, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 3, 0, 0, 0, 1}},
+        {0x1007, {0, 0, 0, 1, 0, 0, 0, 1, 0xFF, 0xFF, 0, 2, 0, 0}},
+        {0x1008, {0, 0, 0, 1, 0, 1, 0xFF, 2, 0}},
+    };
+    for (const auto& [form, payload] : lists) {
+        SCOPED_TRACE(form);
+        const auto buffer = load(e3_ITEMFLAG_LISTS, 4, 3, form, payload);
+        const auto* const faces = static_cast<e3_FACE*>(buffer->data);
+        ASSERT_TRUE(faces[0] && !faces[1] && faces[2]);
+        EXPECT_THAT(std::vector(faces[0], faces[0] + 2), ElementsAre(1, 2));
+        EXPECT_THAT(std::vector(faces[2], faces[2] + 2), ElementsAre(3, 1));
+    }
+}
+
+TEST_F(MeshStream, MakesItemsFromOtherBuffers)
+{
+    const auto source = e3Take(new TOBJ3D(scene));
+    source->CreatePoints(1, false);
+    source->points[0] = {1, 2, 3};
+    for (const uint16_t form : {0x1007, 0x1008}) {
+        const auto stream = NewMemoryStream();
+        stream->NewChunk(1);
+        stream->NewChunk(0x1001);
+        stream->WriteWord(e3_ITEM_POINTS);
+        stream->WriteWord(e3_ITEMFLAG_COUNTED | e3_ITEMFLAG_FLOATS);
+        stream->NewChunk(form);
+        if (form == 0x1007) {
+            stream->WriteWord(1); // x is negative
+        } else {
+            const double offset = 10;
+            stream->WriteWord(0x1000); // x is moved
+            stream->_WriteData(&offset, 1, sizeof offset);
+        }
+        EXPECT_EQ(stream->Put(source->GetItem(e3_ITEM_POINTS)->buffer, nullptr, 0), 1);
+        for (int i = 0; i < 3; ++i)
+            stream->CloseChunk();
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        mesh = e3Take(new TOBJ3D(scene));
+        EXPECT_EQ(mesh->Load(stream.get(), nullptr), 1);
+        ASSERT_EQ(mesh->pointcount, 1u);
+        EXPECT_EQ(mesh->points[0], POINT3D(form == 0x1007 ? -1 : 11, 2, 3));
     }
 }
 

@@ -1,0 +1,197 @@
+// Splits a mesh into new ones, by materials or by what shares no point.
+#include "Mesh/E3GCMesh.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCMaterial.h"
+#include "Scene/E3GCScene.h"
+
+namespace
+{
+
+// Points that faces and lines connect. Each set has a tree of points with one of them at its root.
+class CONNECTED
+{
+public:
+    explicit CONNECTED(uint32_t count) : parents(count)
+    {
+        std::iota(parents.begin(), parents.end(), 0);
+    }
+
+    uint32_t Root(uint32_t point)
+    {
+        while (parents[point] != point)
+            point = parents[point] = parents[parents[point]];
+        return point;
+    }
+    void Join(uint32_t a, uint32_t b) { parents[Root(a)] = Root(b); }
+
+private:
+    e3_LARGEARRAY<uint32_t> parents;
+};
+
+using MASK = std::vector<uint8_t>;
+
+// A byte for each number: whether it is the wanted one.
+MASK Choose(const std::vector<uint32_t>& numbers, uint32_t wanted)
+{
+    MASK mask(numbers.size());
+    std::ranges::transform(numbers, mask.begin(), [wanted](uint32_t n) { return n == wanted; });
+    return mask;
+}
+
+} // namespace
+
+bool TOBJ3D::CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_t* linemask,
+                           uint32_t options)
+{
+    constexpr uint32_t WELD = 1;
+    constexpr uint32_t DROPUNUSED = 2;
+    constexpr uint32_t SHARED = 0xFFFFFFFF;
+    const auto count = [](const uint8_t* mask, uint32_t size) {
+        return mask ? static_cast<uint32_t>(size - std::count(mask, mask + size, 0)) : 0;
+    };
+    const uint32_t chosenFaces = count(facemask, facecount);
+    const uint32_t chosenLines = count(linemask, linecount);
+    if (!chosenFaces && !chosenLines)
+        return _Clone(target, 0, nullptr);
+
+    const auto isOf = [](const MESHITEM& item, uint16_t id) {
+        return item.id == id || item.parentid == id;
+    };
+    ForgetHoles();
+    std::vector<uint32_t> counts;
+    for (const MESHITEM& item : items)
+        counts.push_back(isOf(item, e3_ITEM_FACES)   ? chosenFaces
+                         : isOf(item, e3_ITEM_LINES) ? chosenLines
+                                                     : SHARED);
+    if (!_Clone(target, 0, counts.data()))
+        return false;
+    for (const MESHITEM& item : items) {
+        const bool isOfFaces = isOf(item, e3_ITEM_FACES);
+        MESHITEM* const copy = target->GetItem(item.id);
+        if (!copy || !(isOfFaces || isOf(item, e3_ITEM_LINES)))
+            continue;
+        if (!target->_CloneItems(this, item, *copy,
+                                 static_cast<int>(isOfFaces ? chosenFaces : chosenLines),
+                                 isOfFaces ? facemask : linemask))
+            return false;
+        target->_OnItemChanged(copy);
+    }
+    target->UpdateItems();
+    if (options & DROPUNUSED)
+        for (const MESH_OPTIMIZE mode : {MESH_OPTIMIZE_UNUSEDPOINTS, MESH_OPTIMIZE_UNUSEDTEXPOINTS,
+                                         MESH_OPTIMIZE_UNUSEDNORMALS, MESH_OPTIMIZE_UNUSEDCOLORS})
+            target->Optimize(mode);
+    if (options & WELD)
+        for (const MESH_OPTIMIZE mode : {MESH_OPTIMIZE_WELDNORMALS, MESH_OPTIMIZE_WELDCOLORS,
+                                         MESH_OPTIMIZE_WELDTEXPOINTS, MESH_OPTIMIZE_WELDPOINTS})
+            target->Optimize(mode);
+    return true;
+}
+
+bool TOBJ3D::CopyMeshItems(TOBJ3D* target, e3_MATERIAL* wanted, uint32_t options)
+{
+    MASK faceMask(facecount);
+    MASK lineMask(linecount);
+    for (uint32_t i = 0; i < facecount; ++i)
+        faceMask[i] = GetFaceMaterial(i) == wanted;
+    for (uint32_t i = 0; i < linecount; ++i)
+        lineMask[i] = GetLineMaterial(i) == wanted;
+    if (!facecount || !CopyMeshItems(target, faceMask.data(), lineMask.data(), options))
+        return false;
+    target->SetMaterial(wanted);
+    return true;
+}
+
+e3_COLLECTION* TOBJ3D::Separate(uint32_t mode)
+{
+    FlushGeometryCache(e3_CACHE_ALL);
+    e3_COLLECTION* const meshes = mode == e3_SEPARATE_PARTS       ? Divide_Parts()
+                                  : mode == e3_SEPARATE_MATERIALS ? Divide_Materials()
+                                                                  : nullptr;
+    for (int i = 0; meshes && i < meshes->count; ++i) {
+        auto* const mesh = static_cast<TOBJ3D*>(meshes->items[i]);
+        mesh->Optimize(MESH_OPTIMIZE_FACEMATERIALS);
+        mesh->Optimize(MESH_OPTIMIZE_EMPTYITEMS);
+        if (mesh->facesizes)
+            mesh->Optimize(MESH_OPTIMIZE_FACESIZES);
+        if (mesh->linesizes)
+            mesh->Optimize(MESH_OPTIMIZE_LINESIZES);
+    }
+    return meshes;
+}
+
+e3_COLLECTION* TOBJ3D::Divide_Materials()
+{
+    if (!faces || !facematerials)
+        return nullptr;
+    NameSceneMaterial();
+    e3_PTR<e3_COLLECTION> list = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!GetUsedMaterialsList(list, 0xFF) || list->count < 2)
+        return nullptr;
+    for (int i = 0; i < list->count; ++i) {
+        auto* const used = static_cast<MATERIAL3D*>(list->items[i]);
+        auto* const part = new TOBJ3D(scene);
+        part->SetArena(e3Take(e3_MEM::Create()).get());
+        CopyMeshItems(part, used, 3);
+        if (used->name.Length())
+            part->name = used->name;
+        list->AtPut(i, part);
+    }
+    return list.release();
+}
+
+e3_COLLECTION* TOBJ3D::Divide_Parts()
+{
+    if (!points || !(faces || lines))
+        return nullptr;
+    CONNECTED connected(pointcount);
+    const auto join = [&](const e3_FACE list, uint32_t size) {
+        for (uint32_t k = 1; list && k < size; ++k)
+            connected.Join(list[0], list[k]);
+    };
+    const uint32_t* outer = nullptr; // holes stay with the face around them
+    for (uint32_t i = 0; i < facecount; ++i) {
+        join(faces[i], GetFaceSize(i));
+        if (!(GetFaceFlags(i) & e3_FACE_HOLE))
+            outer = GetFaceSize(i) ? faces[i] : nullptr;
+        else if (outer && faces[i] && GetFaceSize(i))
+            connected.Join(*outer, *faces[i]);
+    }
+    for (uint32_t i = 0; i < linecount; ++i)
+        join(lines[i], GetLineSize(i));
+
+    // Parts are numbered from 1, in the order of their first faces, then of their first lines.
+    uint32_t count = 0;
+    std::vector<uint32_t> partOfRoot(pointcount);
+    const auto number = [&](const e3_FACE list, uint32_t size) {
+        if (!list || !size)
+            return ++count;
+        uint32_t& part = partOfRoot[connected.Root(list[0])];
+        return part ? part : part = ++count;
+    };
+    std::vector<uint32_t> faceParts(facecount);
+    std::vector<uint32_t> lineParts(linecount);
+    for (uint32_t i = 0; i < facecount; ++i)
+        faceParts[i] = number(faces[i], GetFaceSize(i));
+    for (uint32_t i = 0; i < linecount; ++i)
+        lineParts[i] = number(lines[i], GetLineSize(i));
+    if (count < 2)
+        return nullptr;
+
+    e3_COLLECTION* const parts = e3_COLLECTION::Create(32, 16);
+    for (uint32_t part = 1; part <= count; ++part) {
+        auto* const mesh = new TOBJ3D(scene);
+        parts->Insert(mesh);
+        CopyMeshItems(mesh, Choose(faceParts, part).data(), Choose(lineParts, part).data(), 3);
+        wchar_t suffix[32];
+        swprintf(suffix, std::size(suffix), L"_mesh_%03u", part);
+        mesh->flags &= ~e3_FLAG_SELECTED;
+        mesh->name = name;
+        mesh->name.Add(suffix);
+    }
+    return parts;
+}
