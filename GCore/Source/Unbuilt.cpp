@@ -29,13 +29,9 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 // --- Scene: enough for nodes to stand in one
 
-void TSCENE3D::UpdateXSection() {}
-
 void TSCENE3D::DoneSmoothGroups() {}
 
 bool TSCENE3D::DoneShadow() { return false; }
-
-void TSCENE3D::StoreClipPlanePosition() {}
 
 void TSCENE3D::UpdateShadowSize() {}
 
@@ -115,8 +111,6 @@ bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt();
 bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
 bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
 void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
-bool TSCENE3D::CreateClipPlane(uint32_t) { return Unbuilt(); }
-bool TSCENE3D::DoneClipPlane() { return Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }

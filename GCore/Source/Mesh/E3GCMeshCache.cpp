@@ -21,7 +21,8 @@ bool TOBJ3D::FlushGeometryCache(uint32_t parts)
         DeleteItem(e3_ITEM_TANGENTS);
     if (parts & e3_CACHE_BOUNDS) {
         revision = NewRevision();
-        if (scene && (scene->crossSection || scene->dropShadow))
+        // The outline of the cut must outlive its own changes.
+        if (scene && !(flags & e3_FLAG_AUXILIARY) && (scene->crossSection || scene->dropShadow))
             scene->UpdateXSection();
     }
     if (parts & (TANGENTBASE | e3_CACHE_RENDERVERTICES))

@@ -5,12 +5,15 @@
 #include "Graph/E3GCLightCache.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
+#include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRenderVertex.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCShadow.h"
 #include "View/E3GCViewport.h"
+
+#include <utility>
 
 namespace
 {
@@ -33,9 +36,13 @@ uint32_t TSCENE3D::OnNodeMoved(e3_NODE* node)
 {
     uint32_t changes = 0;
     if ((clipPlaneNode || dropShadow) && HasContent(node)) {
-        if (node == clipPlaneNode)
+        if (node == clipPlaneNode) { // it doesn't cut the shadow
             changes = SCENE_CHANGE_CLIPPLANE;
-        UpdateXSection();
+            if (TOBJ3D* const outline = std::exchange(crossSection, nullptr))
+                outline->Release();
+        } else {
+            UpdateXSection();
+        }
     }
     switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
     case e3_TYPE_ANY:
