@@ -35,8 +35,6 @@ bool TSCENE3D::DoneShadow() { return false; }
 
 void TSCENE3D::UpdateShadowSize() {}
 
-void TSCENE3D::CreateXSection() {}
-
 bool TSCENE3D::PrepareWidgets(e3_VIEWPORT*) { return false; }
 
 void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}

@@ -16,6 +16,19 @@ protected:
         cube->SetObject(MakeCube(scene.get()).get());
     }
 
+    // The outline after the plane was turned and moved there.
+    TOBJ3D* Cut(POINT3D angles, POINT3D place)
+    {
+        scene->CreateClipPlane(0);
+        MATRIX3D matrix;
+        matrix.Rotate(angles);
+        matrix.MoveTo(place);
+        scene->clipPlaneNode->SetMatrix(&matrix, false);
+        scene->UpdateXSection();
+        scene->CreateXSection();
+        return scene->crossSection;
+    }
+
     RunningEngine engine;
     e3_PTR<TSCENE3D> scene{new TSCENE3D(nullptr)};
     e3_NODE* cube = nullptr;
@@ -51,4 +64,63 @@ TEST_F(Section, PlaneSpansTheModelAndLeavesNothingBehind)
         EXPECT_EQ(scene->GetSelected(), round ? nullptr : cube);
         EXPECT_EQ(scene->materials->count, 2) << "the next plane uses the same material";
     }
+}
+
+TEST_F(Section, OutlineOfAClosedBodyIsClosedAndRunsOneWay)
+{
+    const struct {
+        float size;
+        POINT3D turned, planeTurned, place; // the place in sizes of the cube
+        int lines;                          // -1: any number
+    } cases[] = {
+        {1, {}, {}, {0.5f, 0.5f, 0.5f}, 4},
+        {1000, {}, {}, {0.5f, 0.5f, 0.3f}, 4},
+        {1, {}, {}, {0, 0, 0}, 4},                            // on a face, the body lies in front
+        {1, {}, {}, {0, 0, 1}, 0},                            // behind
+        {1, {}, {}, {0, 0, 1.5f}, 0},                         // beside it
+        {1, {}, {0.785398163f, 0, 0}, {0.5f, 0.5f, 0.5f}, 4}, // through two edges
+        {1, {}, {-0.61547971f, 0.52359878f, 0.3f}, {0.5f, 0.5f, 0.5f}, -1},
+        {37, {0.3f, 1.1f, -0.7f}, {0.3f, 1.1f, -0.7f}, {0, 0, 0}, 4}, // a turned face
+        {1000, {0.3f, 1.1f, -0.7f}, {0.3f, 1.1f, -0.7f}, {0, 0, 0}, 4},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+        MATRIX3D matrix;
+        matrix.Scale({test.size, test.size, test.size});
+        matrix.Rotate(test.turned);
+        cube->SetMatrix(&matrix, false);
+        scene->boundsValid = false;
+        const TOBJ3D* const outline = Cut(test.planeTurned, test.place * test.size);
+        ASSERT_TRUE(outline);
+        if (test.lines >= 0) {
+            EXPECT_EQ(outline->linecount, uint32_t(test.lines));
+        } else {
+            EXPECT_GT(outline->linecount, 2u);
+        }
+        std::vector<int> leaving(outline->pointcount), reaching(outline->pointcount);
+        for (uint32_t i = 0; i < outline->linecount; ++i) {
+            ++leaving[outline->lines[i][0]];
+            ++reaching[outline->lines[i][1]];
+        }
+        EXPECT_THAT(leaving, testing::Each(1));
+        EXPECT_THAT(reaching, testing::Each(1));
+    }
+}
+
+TEST_F(Section, OutlineLastsUntilTheModelChanges)
+{
+    TOBJ3D* const outline = Cut({}, {0.5f, 0.5f, 0.5f});
+    ASSERT_TRUE(outline);
+    outline->FlushGeometryCache(e3_CACHE_ALL);
+    EXPECT_EQ(scene->crossSection, outline);
+    cube->object->FlushGeometryCache(e3_CACHE_ALL);
+    EXPECT_EQ(scene->crossSection, nullptr);
+
+    scene->render->switches &= ~RENDER_SWITCH_XSECTIONOUTLINE;
+    EXPECT_EQ(Cut({}, {0.5f, 0.5f, 0.5f})->linecount, 0);
+    scene->render->switches |= RENDER_SWITCH_XSECTIONOUTLINE;
+    cube->flags |= e3_FLAG_HIDDEN;
+    EXPECT_EQ(Cut({}, {0.5f, 0.5f, 0.5f})->linecount, 0);
+    scene->DoneClipPlane();
+    EXPECT_EQ(scene->crossSection, nullptr);
 }
