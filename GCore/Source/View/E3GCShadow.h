@@ -6,6 +6,8 @@
 #include "E3Types.h"
 #include "Math/E3GCMatrix3d.h"
 
+#include <vector>
+
 class e3_MESH;
 class e3_NODE;
 class e3_PICTURE;
@@ -22,18 +24,31 @@ struct e3_SHADOW {
     bool valid = false;             // the picture matches the scene
 };
 
-// Fills the silhouettes of triangles with opaque black: no shading, no depth.
+// Fills the silhouettes of triangles with opaque black: no shading, no depth. What is covered is
+// kept as one bit a pixel until the end. A bit only ever goes on, so threads may share triangles.
 class e3_ShadowRender
 {
 public:
     explicit e3_ShadowRender(e3_SHADOW* shadow);
 
     void SetMatrix(const MATRIX3D* matrix); // of the object whose points follow; null: the world
-    void SetPoints(const POINT3D* points, int count);
-    void RenderPoints(); // a pixel for each
+    void SetPoints(const POINT3D* points, int count); // must stay while they are drawn
+    void RenderPoints();                              // a pixel for each
     void RenderTriangle(uint32_t i, uint32_t j, uint32_t k);
+    void Finish(); // writes the covered pixels into the picture and leaves the others
 
 private:
+    struct PIXEL {
+        int x, y;
+    };
+    struct EDGE;
+
+    PIXEL Round(const POINT3D& p) const;
+    int Outside(const PIXEL& p) const;
+    int Clip(POINT3D* corners) const;
+    void FillPolygon(const PIXEL* corners, int count);
+    void FillSpan(int row, int begin, int end);
+
     uint32_t* bits; // row 0 first
     int stride;     // pixels
     int width;
@@ -42,6 +57,9 @@ private:
     MATRIX3D matrix; // object to pixels
     const POINT3D* points = nullptr;
     int pointCount = 0;
+    std::vector<PIXEL> pixels; // where the points lie
+    int rowWords;              // of covered
+    std::vector<uint64_t> covered;
 };
 
 // Draws one node into the e3_ShadowRender that user points at: the callback of e3_NODE::EnumEx.
