@@ -113,9 +113,6 @@ bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-e3_LAYER* TSCENE3D::CreateLayer(uint32_t) { return Unbuilt(); }
-E3RESULT TSCENE3D::DeleteLayer(e3_LAYER*) { return Unbuilt(); }
-E3RESULT TSCENE3D::AddLayer(e3_LAYER*) { return Unbuilt(); }
 bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return true; }
 void TSCENE3D::LoadTexturesToDriver(bool, e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::ReloadTexture(e3_PICTURE*, e3_CONTEXT*) { Unbuilt(); }

@@ -28,6 +28,7 @@
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+#include "View/E3GCLayer.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -64,6 +65,7 @@ constexpr CLASS CLASSES[] = {
     {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
     {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},
     {"e3_mainrange", [] { return static_cast<e3_EXTENSION*>(new e3_MAINRANGE); }},
+    {"e3_layer", [] { return static_cast<e3_EXTENSION*>(e3_LAYER::Create()); }},
 };
 
 struct DESCRIPTION {
