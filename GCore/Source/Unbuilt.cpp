@@ -87,18 +87,8 @@ e3_NODE* TSCENE3D::LoadObjectEx(e3_STREAM*, e3_CONTEXT*, uint32_t, const e3_GUID
 }
 void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
-void TSCENE3D::LoadTextures(e3_CONTEXT*, bool) {}
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
-e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL*, const wchar_t*, e3_CONTEXT*)
-{
-    return Unbuilt();
-}
-e3_PICTURE* TSCENE3D::LoadTextureExA(const e3_MATERIAL*, const char*, e3_CONTEXT*)
-{
-    return Unbuilt();
-}
-void TSCENE3D::UnLoadTextureEx(e3_PICTURE*) { Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 uint32_t TSCENE3D::GetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
@@ -108,21 +98,14 @@ float TSCENE3D::GetValueF(const e3_GUID*, const char*, float) { return Unbuilt()
 bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
 bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
 bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
-void TSCENE3D::DeletePicture(TPicture**, int) { Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return true; }
-void TSCENE3D::LoadTexturesToDriver(bool, e3_CONTEXT*) { Unbuilt(); }
-void TSCENE3D::ReloadTexture(e3_PICTURE*, e3_CONTEXT*) { Unbuilt(); }
 e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
-void TSCENE3D::LoadTexturesToDriver(TPicture*, bool, e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
 void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
-void TSCENE3D::InsertPictureToList(e3_PICTURE*) { Unbuilt(); }
-void TSCENE3D::ReplaceTexture(MATERIAL3D*, const wchar_t*, int) { Unbuilt(); }
-void TSCENE3D::ReplaceTexture2(MATERIAL3D*, TPicture*, int) { Unbuilt(); }
 
 // --- Viewports
 

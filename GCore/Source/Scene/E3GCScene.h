@@ -745,6 +745,7 @@ public:
     void InsertPictureToList(e3_PICTURE* picture);
     void ReplaceTexture(MATERIAL3D* material, const wchar_t* name, int map);
     void ReplaceTexture2(MATERIAL3D* material, TPicture* picture, int map);
+    void OnTextureReplaced(MATERIAL3D* material, bool wasTransparent, bool isGenerated);
     void driverLoadTexture(TPicture* picture, bool load, int stage, e3_CONTEXT* context);
 
     // --- Lights
