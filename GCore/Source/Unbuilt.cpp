@@ -41,6 +41,10 @@ void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
 
 bool TSCENE3D::IsOnlyOneWidget() { return false; }
 
+bool TSCENE3D::HitWidget(e3_NODE*, e3_HITTEST*) { return false; }
+
+bool TSCENE3D::ClipPointByClipPlane(const POINT3D&) { return true; }
+
 // --- View
 
 // clang-format off: a line each
@@ -68,7 +72,6 @@ bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, cons
 {
     return Unbuilt();
 }
-e3_NODE* TSCENE3D::GetObjectFromPoint(e3_HITTEST*) { return Unbuilt(); }
 bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
@@ -109,10 +112,6 @@ void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
 
 // --- Viewports
 
-
-// --- Meshes: picking
-
-bool TOBJ3D::HitTest(e3_HITTEST*, const MATRIX3D*) { return Unbuilt(); }
 
 // --- Meshes: conversion
 

@@ -17,11 +17,13 @@
 #include <memory>
 #include <vector>
 
+class BOXTREE;
 class CAMERATRANSFORM;
 struct CAMERAKEY;
 class e3_SHADER;
 class e3_XMLNODE;
 struct ANGLEAXIS;
+struct MESHTREE;
 struct TMPCONV;
 
 // Numbered parameters of a mesh.
@@ -456,6 +458,10 @@ public:
     void OffsetPivotPoint(const POINT3D* offset);
     uint32_t ConvertTwoSidedPolygonsToLines(); // faces of two corners; answers how many
     bool IsShowHidden(e3_NODE* node);          // whether back sides are drawn and picked
+
+    // Boxes of the triangles, for picking and snapping. Null when there are so few that a scan is as
+    // quick. It holds until the mesh changes.
+    const BOXTREE* GetTriangleTree();
     void DoneShader();
 
     e3_MATERIAL* GetMaterial(); // of the first face; null without faces
@@ -558,6 +564,8 @@ private:
     E3RESULT SaveItem(const MESHITEM& item, e3_STREAM* stream, e3_CONTEXT* context);
     MESHITEMINFO LoadItem(e3_STREAM* stream, e3_CONTEXT* context);
     void TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream); // those that are sound
+
+    std::shared_ptr<const MESHTREE> tree; // null: never asked for
 };
 
 // The mode in which a mesh is drawn: the node's own, else the viewport's, else the scene's.

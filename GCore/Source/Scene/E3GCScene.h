@@ -817,6 +817,7 @@ public:
     bool GetWidgetMatrix(e3_NODE* node, MATRIX3D& matrix);
     void PaintObjectWidget(e3_VIEWPORT* viewport, e3_NODE* node, uint32_t mode);
     bool HitWidget(e3_NODE* node, e3_HITTEST* hit);
+    bool HitWidgets(e3_HITTEST* hit); // of the selected nodes
 
     // The world length of so many pixels at a point: what keeps icons at their size on the screen.
     static float CalcWidgetScaleFactor(e3_VIEWPORT* viewport, const POINT3D& point, float pixels);

@@ -1,0 +1,315 @@
+// What a pick ray hits of a mesh: the elements that its render mode shows. Many triangles are
+// searched through a tree, with the answer of a scan of all of them, bit for bit.
+#include "Graph/E3GCNode.h"
+#include "Math/E3GCBoxTree.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Mesh/E3GCMesh.h"
+#include "Mesh/E3GCRayGeometry.h"
+#include "Scene/E3GCSceneGeometry.h"
+#include "View/E3GCHitTest.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
+
+#include <algorithm>
+#include <cmath>
+
+struct MESHTREE {
+    uint64_t revision;
+    BOXTREE triangles;
+};
+
+namespace
+{
+
+constexpr uint32_t FEWTRIANGLES = 32; // are scanned
+
+BOX3D Bounds(const TOBJ3D& mesh, uint32_t triangle)
+{
+    const POINT3D& a = mesh.points[mesh.GetTriPoint(triangle, 0)];
+    const POINT3D& b = mesh.points[mesh.GetTriPoint(triangle, 1)];
+    const POINT3D& c = mesh.points[mesh.GetTriPoint(triangle, 2)];
+    return BOXTREE::Join(BOXTREE::Join({a, a}, {b, b}), {c, c});
+}
+
+// With a tolerance, a triangle that the ray misses by less is hit too: the smallest miss wins, then
+// the smallest depth, then the lowest index. The miss goes on from mesh to mesh.
+class TRIANGLEPICK
+{
+public:
+    TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, bool isTwosided)
+        : mesh(mesh), pick(pick), world(world), ray(pick.localRay), isTwosided(isTwosided),
+          isTolerant(pick.flags & e3_HIT_TOLERANCE), isFlipped(world.IsFlipped()),
+          scale(ScaleOf(world)), tolerance(pick.tolerance / scale),
+          miss(isTolerant ? pick.missDistance / scale : 0)
+    {
+        double largest = 0;
+        for (int axis = 0; axis < 3; ++axis) {
+            inverse[axis] = ray.direction[axis] == 0 ? 1e300 : 1 / ray.direction[axis];
+            largest = std::max({largest, std::fabs(ray.origin[axis]),
+                                std::fabs(static_cast<double>(mesh.bbox.min[axis])),
+                                std::fabs(static_cast<double>(mesh.bbox.max[axis]))});
+        }
+        rounding = std::ldexp(largest, isTolerant ? -16 : -30);
+    }
+
+    // The tolerance of the pick is a length in the world, the mesh has units of its own.
+    static float ScaleOf(const MATRIX3D& world)
+    {
+        const auto scale = static_cast<float>(std::cbrt(std::fabs(world.Det())));
+        return std::isfinite(scale) && scale > 0 ? scale : 1;
+    }
+
+    bool Scan()
+    {
+        for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
+            Visit(triangle);
+        return winner >= 0;
+    }
+
+    bool Search(const BOXTREE& tree)
+    {
+        // At t along the ray the depth is at least t * stretch - shift, whatever the matrix. So
+        // nothing behind the best hit needs a visit.
+        _point3d along;
+        world.v_Transform(ray.direction, along);
+        const double stretch = along.Length();
+        const double shift = (world.PointTransform(ray.origin) - pick.ray.origin).Length();
+        const auto visit = [this](uint32_t triangle) { Visit(triangle); };
+
+        // First what the ray goes through; only if there is nothing, what it passes.
+        tree.Search(
+            [&](const BOX3D& box) {
+                const double end = (pick.hit.depth + shift) * (1 + 1e-6) / stretch + rounding;
+                return Enter(box, 2 * rounding, miss == 0 && end >= 0 ? end : 1e300);
+            },
+            visit);
+        if (miss != 0)
+            tree.Search(
+                [&](const BOX3D& box) {
+                    const double within = std::min(tolerance, miss) + 2 * rounding;
+                    const double radius = (_point3d(box.max) - _point3d(box.min)).Length() / 2;
+                    const double off = DistanceTo((_point3d(box.min) + _point3d(box.max)) / 2);
+                    const bool isOut = off > within + radius * (1 + 1e-6) ||
+                                       Enter(box, within, 1e300) == BOXTREE::OUT;
+                    return isOut ? BOXTREE::OUT : off;
+                },
+                visit);
+        return winner >= 0;
+    }
+
+private:
+    struct CANDIDATE {
+        float miss = 0;
+        double depth = 0;
+        POINT3D point;
+    };
+
+    void Visit(uint32_t triangle)
+    {
+        CANDIDATE found;
+        if (!Try(triangle, found) || found.miss > miss)
+            return;
+        const bool isLower = found.depth == pick.hit.depth && static_cast<int>(triangle) < winner;
+        if (found.miss < miss || found.depth < pick.hit.depth || isLower)
+            Record(triangle, found);
+    }
+
+    // So that a face seen from the front in the world is one in the mesh, too.
+    TRAYTRI Corners(uint32_t triangle) const
+    {
+        TRAYTRI corners;
+        for (int k = 0; k < 3; ++k)
+            corners.p[isFlipped ? 2 - k : k] = mesh.points[mesh.GetTriPoint(triangle, k)];
+        corners.twosided = isTwosided;
+        return corners;
+    }
+
+    // Rounding lets thin triangles claim hits far outside them, and a face that is seen edge-on
+    // can give a distance that is not a number. So a hit must lie in the triangle's bounds, and the
+    // edge that the ray passes must be as near as it says.
+    bool Try(uint32_t triangle, CANDIDATE& found) const
+    {
+        const TRAYTRI corners = Corners(triangle);
+        _point3d point;
+        bool isInside = isTolerant ? RayTriIntersect2(&ray, &corners, point, tolerance, found.miss)
+                                   : RayTriIntersect(&ray, &corners, point);
+        if (isInside && !Contains(Bounds(mesh, triangle), point)) {
+            isInside = false;
+            if (isTolerant)
+                PointTriangleDistance(point, POINT3D(ray.origin), &corners, point, found.miss);
+        }
+        if (!isInside && !(found.miss > 0 && found.miss <= tolerance &&
+                           DistanceTo(point) <= found.miss + rounding))
+            return false;
+        point = world.PointTransform(point);
+        found.point = POINT3D(point);
+        found.depth = (pick.ray.origin - point).Length();
+        if (isTolerant)
+            found.depth = static_cast<float>(found.depth);
+        return true;
+    }
+
+    void Record(uint32_t triangle, const CANDIDATE& found)
+    {
+        winner = static_cast<int>(triangle);
+        miss = found.miss;
+        if (isTolerant)
+            pick.missDistance = miss * scale;
+        pick.hit.index = winner;
+        pick.hit.kind = e3_HITKIND_MESHTRIANGLE;
+        pick.hit.depth = found.depth;
+        pick.hit.point = found.point;
+        const uint32_t face = mesh.tris[triangle].face;
+        pick.hit.faceData = reinterpret_cast<e3_WORD>(mesh.facematerials ? mesh.facematerials[face]
+                                                                         : mesh.material);
+        TRAYTRI corners = Corners(triangle);
+        world.TransformPoints(corners.p, 3);
+        _point3d normal;
+        CalcFaceNormal(&corners.p[0], &corners.p[1], &corners.p[2], &normal);
+        pick.hit.normal = POINT3D(normal);
+    }
+
+    bool Contains(const BOX3D& box, const _point3d& p) const
+    {
+        for (int axis = 0; axis < 3; ++axis)
+            if (!(p[axis] >= box.min[axis] - rounding && p[axis] <= box.max[axis] + rounding))
+                return false;
+        return true;
+    }
+
+    double DistanceTo(const _point3d& p) const // from the ray
+    {
+        const _point3d v = p - ray.origin;
+        const bool isBehind = Dot(v, ray.direction) < 0;
+        return isBehind ? v.Length() : Cross(v, ray.direction).Length();
+    }
+
+    // Where the ray enters a widened box, if that is before the end.
+    double Enter(const BOX3D& box, double widen, double end) const
+    {
+        double start = 0;
+        for (int axis = 0; axis < 3; ++axis) {
+            const double a = (box.min[axis] - widen - ray.origin[axis]) * inverse[axis];
+            const double b = (box.max[axis] + widen - ray.origin[axis]) * inverse[axis];
+            start = std::max(start, std::min(a, b));
+            end = std::min(end, std::max(a, b));
+        }
+        return start <= end ? start : BOXTREE::OUT;
+    }
+
+    TOBJ3D& mesh;
+    e3_HITTEST& pick;
+    const MATRIX3D& world;
+    const RAY3D ray;
+    const bool isTwosided, isTolerant, isFlipped;
+    const float scale;
+    const float tolerance; // in the mesh's units, like the miss
+    float miss;
+    _point3d inverse;    // of the ray's direction
+    double rounding = 0; // of coordinates as large as these
+    int winner = -1;
+};
+
+bool HitBoxEdges(const BOX3D& box, e3_HITTEST& pick, const MATRIX3D* world)
+{
+    constexpr int EDGES[12][2] = {{2, 3}, {3, 1}, {1, 0}, {0, 2}, {4, 5}, {5, 7},
+                                  {7, 6}, {6, 4}, {0, 4}, {2, 6}, {3, 7}, {1, 5}};
+    POINT3D corners[8];
+    GetBoundPoints(&box.min, &box.max, corners);
+    bool isHit = false;
+    for (const auto& [from, to] : EDGES)
+        isHit |= pick.viewport->lens->HitLine(world, &corners[from], &corners[to], &pick);
+    if (isHit) {
+        pick.hit.index = 0;
+        pick.hit.kind = e3_HITKIND_OBJECT;
+    }
+    return isHit;
+}
+
+} // namespace
+
+const BOXTREE* TOBJ3D::GetTriangleTree()
+{
+    constexpr uint32_t GRAIN = 4;
+    if (tricount < FEWTRIANGLES)
+        return nullptr;
+    if (!tree || tree->revision != revision)
+        tree = std::make_shared<const MESHTREE>(MESHTREE{
+            revision, BOXTREE(
+                          tricount, [this](uint32_t i) { return Bounds(*this, i); }, GRAIN)});
+    return &tree->triangles;
+}
+
+bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
+{
+    if (!pointcount)
+        return false;
+    if (!(cacheflags & e3_CACHE_BOUNDS))
+        CalcBoundingBox();
+    const MATRIX3D toWorld = world ? *world : MATRIX3D();
+    const float within =
+        pick->flags & e3_HIT_TOLERANCE ? pick->tolerance / TRIANGLEPICK::ScaleOf(toWorld) : 0;
+    const POINT3D margin(within, within, within);
+    _point3d entry;
+    if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry))
+        return false;
+
+    e3_LENS* const lens = pick->viewport->lens;
+    const RENDER_MODE mode = GetRenderType(pick->viewport, pick->testNode);
+    bool isHit = false;
+    switch (mode) {
+    case RENDER_MODE_BOUNDING_BOX:
+        return HitBoxEdges(bbox, *pick, world);
+    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX:
+    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE: {
+        const _point3d point = toWorld.PointTransform(entry);
+        const double depth = (point - pick->ray.origin).Length();
+        if (!(depth < pick->hit.depth))
+            return false;
+        pick->hit.index = 0;
+        pick->hit.kind = e3_HITKIND_OBJECT;
+        pick->hit.depth = depth;
+        pick->hit.point = POINT3D(point);
+        pick->hit.normal = {};
+        pick->hit.faceData = reinterpret_cast<e3_WORD>(material);
+        return true;
+    }
+    case RENDER_MODE_VERTICES:
+    case RENDER_MODE_SHADED_VERTICES:
+        for (uint32_t i = 0; i < pointcount; ++i)
+            if (lens->HitPoint(world, &points[i], pick)) {
+                pick->hit.index = static_cast<int>(i);
+                pick->hit.kind = e3_HITKIND_MESHPOINT;
+                isHit = true;
+            }
+        break;
+    case RENDER_MODE_WIREFRAME:
+    case RENDER_MODE_SHADED_WIREFRAME:
+        for (uint32_t i = 0; i < edgecount; ++i) {
+            const REdge& edge = edges[i];
+            if (lens->HitLine(world, &points[GetTriPoint(edge.tri1, edge.corner1)],
+                              &points[GetTriPoint(edge.tri1, edge.corner2)], pick)) {
+                pick->hit.index = static_cast<int>(edge.tri1);
+                pick->hit.kind = e3_HITKIND_MESHTRIANGLE;
+                isHit = true;
+            }
+        }
+        break;
+    default:
+        if (mode >= RENDER_MODE_SOLID && mode <= RENDER_MODE_HIDDEN_WIREFRAME && tricount) {
+            TRIANGLEPICK triangles(*this, *pick, toWorld,
+                                   pick->showHidden || IsShowHidden(pick->testNode));
+            const BOXTREE* const found = GetTriangleTree();
+            isHit = found ? triangles.Search(*found) : triangles.Scan();
+        }
+    }
+
+    for (uint32_t line = 0; line < linecount; ++line)
+        for (uint32_t k = 0; k + 1 < GetLineSize(line); ++k)
+            if (lens->HitLine(world, &points[lines[line][k]], &points[lines[line][k + 1]], pick)) {
+                pick->hit.index = static_cast<int>(line);
+                pick->hit.kind = e3_HITKIND_MESHLINE;
+                isHit = true;
+            }
+    return isHit;
+}

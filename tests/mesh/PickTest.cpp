@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include "MakeMesh.h"
+#include "RunningEngine.h"
+#include "TestScene.h"
+#include "TestView.h"
+
+#include <cmath>
+#include <random>
+
+namespace
+{
+
+class MeshPick : public testing::Test
+{
+protected:
+    MeshPick() { node = scene->CreateChild(0, nullptr, nullptr); }
+
+    // Goes on with what other meshes gave.
+    bool Pick(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world)
+    {
+        mesh.UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_BOUNDS, nullptr, nullptr, nullptr);
+        MATRIX3D back;
+        back.Invert(world);
+        pick.viewport = &viewport;
+        pick.testNode = node;
+        pick.localRay = {back.PointTransform(pick.ray.origin), {}};
+        back.v_Transform(pick.ray.direction, pick.localRay.direction);
+        pick.localRay.direction.Normalize();
+        return mesh.HitTest(&pick, &world);
+    }
+
+    RunningEngine engine;
+    e3_PTR<TestScene> scene{new TestScene};
+    TestViewport viewport;
+    e3_NODE* node = nullptr;
+};
+
+// Long, thin, tiny and doubled triangles, as many models have them.
+TEST_F(MeshPick, SearchFindsWhatAScanFinds)
+{
+    constexpr uint32_t PART = 16; // so few are scanned
+    std::mt19937 random(3);
+    const auto number = [&](float from, float to) {
+        return from + (to - from) * float(random() / 4294967296.0);
+    };
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t i = 0; i < 600; ++i) {
+        const POINT3D at(number(-3, 3), number(-3, 3), number(-3, 3));
+        const float size = i % 5 ? 1.f : i % 10 ? 0.001f : 6.f;
+        for (int k = 0; k < 3; ++k) {
+            const POINT3D before = i ? points[points.size() - 3] : at;
+            const POINT3D away(number(-size, size), number(-size, size),
+                               i % 3 ? number(-size, size) : 0);
+            points.push_back(i % 7 ? at + away : before);
+        }
+        faces.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    }
+    const e3_PTR<TOBJ3D> whole = MakeMesh(scene.get(), points, faces);
+    std::vector<e3_PTR<TOBJ3D>> parts;
+    for (size_t first = 0; first < faces.size(); first += PART)
+        parts.push_back(MakeMesh(
+            scene.get(), points,
+            {faces.begin() + first, faces.begin() + std::min(first + PART, faces.size())}));
+    int hits = 0, passed = 0;
+    for (int i = 0; i < 400; ++i) {
+        MATRIX3D world;
+        world.SetRotate(POINT3D(number(0, 6), number(0, 6), 0));
+        world.Scale(POINT3D(i % 2 ? -2 : 2, 2, 2)); // mirrored, too
+        e3_HITTEST pick;
+        pick.showHidden = i % 3;
+        pick.ray.origin = _point3d(number(-20, 20), number(-20, 20), 20);
+        pick.ray.direction =
+            (_point3d(number(-9, 9), number(-9, 9), 0) - pick.ray.origin).Normalize();
+        if (i % 2 == 0) {
+            pick.flags = e3_HIT_TOLERANCE;
+            pick.tolerance = 1;
+        }
+        e3_HITTEST scanned = pick;
+        const bool isHit = Pick(*whole, pick, world);
+        bool isExpected = false;
+        int index = -1;
+        for (size_t part = 0; part < parts.size(); ++part)
+            if (Pick(*parts[part], scanned, world)) {
+                isExpected = true;
+                index = int(part * PART) + scanned.hit.index;
+            }
+        ASSERT_EQ(isHit, isExpected) << "ray " << i;
+        if (!isHit)
+            continue;
+        ASSERT_EQ(pick.hit.index, index) << "ray " << i;
+        ASSERT_EQ(pick.hit.depth, scanned.hit.depth);
+        ASSERT_EQ(pick.hit.point, scanned.hit.point);
+        ASSERT_EQ(pick.missDistance, scanned.missDistance);
+        ++hits;
+        passed += i % 2 == 0 && pick.missDistance > 0;
+    }
+    // A mesh that changes is searched anew.
+    e3_HITTEST down;
+    down.showHidden = true;
+    down.ray = {_point3d(whole->GetTriMiddle(1, whole->points)) + _point3d(0, 0, 20), {0, 0, -1}};
+    e3_HITTEST again = down;
+    EXPECT_TRUE(Pick(*whole, down, MATRIX3D()));
+    for (uint32_t i = 0; i < whole->pointcount; ++i)
+        whole->points[i].z += 100;
+    whole->Update(e3_CHANGE_POINTS);
+    EXPECT_FALSE(Pick(*whole, again, MATRIX3D()));
+
+    EXPECT_GT(hits, 100);
+    EXPECT_GT(passed, 5) << "some rays pass a triangle within the tolerance";
+}
+
+TEST_F(MeshPick, TellsWhatWasHit)
+{
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    e3_HITTEST pick;
+    pick.ray = {{0.25, 0.5, 5}, {0, 0, -1}};
+    ASSERT_TRUE(Pick(*cube, pick, MATRIX3D()));
+    EXPECT_EQ(pick.hit.kind, e3_HITKIND_MESHTRIANGLE);
+    EXPECT_EQ(pick.hit.point, POINT3D(0.25f, 0.5f, 1));
+    EXPECT_EQ(pick.hit.normal, POINT3D(0, 0, 1));
+    EXPECT_EQ(pick.hit.depth, 4);
+
+    MATRIX3D further;
+    further.Offset(POINT3D(0, 0, -1));
+    EXPECT_FALSE(Pick(*cube, pick, further)) << "something nearer was hit before";
+    pick = {};
+    pick.ray = {{0.25, 0.5, 0.5}, {0, 0, 1}};
+    EXPECT_FALSE(Pick(*cube, pick, MATRIX3D())) << "from inside a face is turned away";
+    pick.showHidden = true;
+    EXPECT_TRUE(Pick(*cube, pick, MATRIX3D()));
+}
+
+} // namespace
