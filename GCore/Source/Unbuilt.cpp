@@ -72,7 +72,6 @@ bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, cons
 {
     return Unbuilt();
 }
-bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }

@@ -56,6 +56,8 @@ bool TOBJ3D::DestroyGeometryCache(uint32_t parts)
     if (parts & e3_CACHE_SCREENPOINTS)
         pverts = nullptr;
     if (parts & e3_CACHE_RENDERVERTICES) {
+        if (rverts)
+            revision = NewRevision();
         rverts = nullptr;
         rvcount = 0;
         vnormals = nullptr;

@@ -45,20 +45,6 @@ const MATERIAL3D* FacetMaterial(const TOBJ3D& mesh, uint32_t triangle)
     return static_cast<MATERIAL3D*>(mesh.GetFaceMaterial(mesh.tris[triangle].face));
 }
 
-// A highlight lies on the side that the viewer sees: the front for cosines above the limit.
-void AddHighlight(e3_COLLECTION* lights, uint8_t lightMask, const POINT3D& point,
-                  const POINT3D& normal, const POINT3D& toViewer, float limit,
-                  const MATERIAL3D* material, RColor* front, RColor* back)
-{
-    const float cosine = Dot(toViewer, normal);
-    const bool isFront = cosine > limit;
-    if (!material || !(isFront || (back && cosine < -e3_LIGHTTHRESHOLD)))
-        return;
-    spec_LimitColor(
-        e3Highlight(lights, lightMask, material, point, isFront ? normal : -normal, toViewer),
-        isFront ? front : back);
-}
-
 } // namespace
 
 void TOBJ3D::CalcVertexesColors(POINT3D* working)
@@ -94,7 +80,7 @@ void TOBJ3D::CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working)
             RVertColor& color = rvcolors[i];
             const POINT3D& point = working[rverts[i].point];
             if (color.lightMask)
-                AddHighlight(lights, color.lightMask, point, *rverts[i].normal, view.From(point),
+                e3AddHighlight(lights, color.lightMask, point, *rverts[i].normal, view.From(point),
                              e3_LIGHTTHRESHOLD, static_cast<MATERIAL3D*>(color.material),
                              &color.color, rvbackcolors ? &rvbackcolors[i] : nullptr);
         }
@@ -110,7 +96,7 @@ void TOBJ3D::CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working)
     e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i) {
             const POINT3D middle = GetTriMiddle(i, working);
-            AddHighlight(lights, ALLLIGHTS, middle, trinormals[i], view.From(middle),
+            e3AddHighlight(lights, ALLLIGHTS, middle, trinormals[i], view.From(middle),
                          std::nextafter(e3_LIGHTTHRESHOLD, 0.f), // facets count from there on
                          FacetMaterial(*this, i), &facetcolors[i],
                          facetbackcolors ? &facetbackcolors[i] : nullptr);

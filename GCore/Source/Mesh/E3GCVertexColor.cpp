@@ -121,7 +121,7 @@ POINT3D e3_VIEWDIRECTION::From(const POINT3D& point) const
     return isOrtho ? toViewer : (eye - point).Normalize();
 }
 
-POINT3D e3Highlight(const e3_COLLECTION* lights, uint8_t lightMask, const MATERIAL3D* material,
+POINT3D e3Highlight(const e3_COLLECTION* lights, uint8_t lightMask, const MATERIALVALUES* material,
                     const POINT3D& point, const POINT3D& normal, const POINT3D& toViewer)
 {
     // Here a sharp highlight has faded so far that its power isn't worth computing.
@@ -154,6 +154,19 @@ POINT3D e3Highlight(const e3_COLLECTION* lights, uint8_t lightMask, const MATERI
         sum += Filter(light.color, material->litSpecular) * strength * part;
     }
     return sum;
+}
+
+void e3AddHighlight(const e3_COLLECTION* lights, uint8_t lightMask, const POINT3D& point,
+                    const POINT3D& normal, const POINT3D& toViewer, float limit,
+                    const MATERIALVALUES* material, RColor* front, RColor* back)
+{
+    const float cosine = Dot(toViewer, normal);
+    const bool isFront = cosine > limit;
+    if (!material || !(isFront || (back && cosine < -e3_LIGHTTHRESHOLD)))
+        return;
+    spec_LimitColor(
+        e3Highlight(lights, lightMask, material, point, isFront ? normal : -normal, toViewer),
+        isFront ? front : back);
 }
 
 void spec_LimitColor(const POINT3D& highlight, RColor* color)

@@ -7,8 +7,8 @@
 
 class e3_COLLECTION;
 class e3_LENS;
-class MATERIAL3D;
 class MATRIX3D;
+struct MATERIALVALUES;
 
 // Up to this cosine or factor a light counts as not reaching the surface.
 constexpr float e3_LIGHTTHRESHOLD = 5.0f / 256;
@@ -17,7 +17,7 @@ struct VERTEXCOLOR {
     e3_COLLECTION* lights = nullptr; // LIGHTCACHE*, from TSCENE3D::GetLights; not null
     const POINT3D* normal = nullptr; // unit length, in the world like the point
     const POINT3D* point = nullptr;
-    const MATERIAL3D* material = nullptr;
+    const MATERIALVALUES* material = nullptr;
     RColor* front = nullptr; // out, both triples
     RColor* back = nullptr;  // the same for the other side; null: not wanted
     uint32_t lightMask = 0;  // out: bit k for light k, the first eight only
@@ -44,8 +44,14 @@ private:
 };
 
 // The sum of the lights' highlights. Of the first eight lights, only those in the mask count.
-POINT3D e3Highlight(const e3_COLLECTION* lights, uint8_t lightMask, const MATERIAL3D* material,
+POINT3D e3Highlight(const e3_COLLECTION* lights, uint8_t lightMask, const MATERIALVALUES* material,
                     const POINT3D& point, const POINT3D& normal, const POINT3D& toViewer);
+
+// Adds the highlight to the colour of the side that the viewer sees: the front for cosines above
+// the limit. Nothing happens without a material, or when only the missing back is seen.
+void e3AddHighlight(const e3_COLLECTION* lights, uint8_t lightMask, const POINT3D& point,
+                    const POINT3D& normal, const POINT3D& toViewer, float limit,
+                    const MATERIALVALUES* material, RColor* front, RColor* back);
 
 // Sets the shown colour to the base colour plus a highlight of 0 to 1.
 void spec_LimitColor(const POINT3D& highlight, RColor* color);

@@ -1,0 +1,51 @@
+// A picture as the rasteriser reads it: with copies of half, a quarter ... of its size, of which
+// the one is read that has about one texel a pixel.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+class TPicture;
+
+// Four numbers at once: the samples of a pixel, or the parts of a colour.
+typedef float FLOAT4 __attribute__((vector_size(16)));
+typedef int32_t INT4 __attribute__((vector_size(16)));
+
+// Red, green, blue and alpha, 0 to 255, from and to a word with red in the lowest byte.
+inline FLOAT4 Unpacked(uint32_t color)
+{
+    const INT4 parts = {int(color & 0xFF), int(color >> 8 & 0xFF), int(color >> 16 & 0xFF),
+                        int(color >> 24)};
+    return __builtin_convertvector(parts, FLOAT4);
+}
+inline uint32_t Packed(FLOAT4 color)
+{
+    const FLOAT4 high = {255, 255, 255, 255}, half = {0.5f, 0.5f, 0.5f, 0.5f};
+    color = color < high ? color : high;
+    color = color > 0 ? color : FLOAT4{};
+    const INT4 parts = __builtin_convertvector(color + half, INT4);
+    return uint32_t(parts[0] | parts[1] << 8 | parts[2] << 16) | uint32_t(parts[3]) << 24;
+}
+
+class TEXTURE
+{
+public:
+    explicit TEXTURE(TPicture& picture);
+
+    // v grows upwards. The density is the number of texels of the whole picture's area that lie on
+    // one pixel, for a picture of 1 x 1.
+    FLOAT4 At(float u, float v, float density, bool clampU, bool clampV) const;
+
+    bool HasAlpha() const { return hasAlpha; } // and it is to be used
+
+private:
+    struct LEVEL {
+        int width, height;
+        size_t start;
+    };
+
+    std::vector<LEVEL> levels; // the largest first
+    std::vector<uint32_t> texels;
+    bool hasAlpha;
+};

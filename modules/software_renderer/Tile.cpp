@@ -1,0 +1,385 @@
+#include "Tile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <emmintrin.h>
+
+namespace
+{
+
+// A bit for each number below 0.
+int Signs(INT4 numbers) { return _mm_movemask_ps(reinterpret_cast<__m128>(numbers)); }
+
+constexpr int ALLSAMPLES = 15;
+
+// The middle of each set of samples, in pixels. It lies within whatever covers them.
+constexpr auto MIDDLES = [] {
+    struct {
+        float x[ALLSAMPLES + 1] = {}, y[ALLSAMPLES + 1] = {};
+    } middles;
+    for (int set = 1; set <= ALLSAMPLES; ++set) {
+        int x = 0, y = 0, count = 0;
+        for (int i = 0; i < SAMPLECOUNT; ++i)
+            if (set >> i & 1) {
+                x += SAMPLEX[i];
+                y += SAMPLEY[i];
+                ++count;
+            }
+        middles.x[set] = float(x) / float(256 * count);
+        middles.y[set] = float(y) / float(256 * count);
+    }
+    return middles;
+}();
+
+} // namespace
+
+// --- The colour of a triangle
+
+void SHADER::Use(int number)
+{
+    if (number == used)
+        return;
+    used = number;
+    const RASTER::JOB& job = raster.jobs[uint32_t(number) >> RASTER::SHAPEBITS];
+    const RASTER::SHAPE& shape = job.shapes[number & ((1 << RASTER::SHAPEBITS) - 1)];
+    const VERTEX* corners[3];
+    for (int i = 0; i < 3; ++i)
+        corners[i] = &raster.At(job, shape.corners[i]);
+    const auto [a, b, c] = corners;
+    const bool isBack = shape.surface & RASTER::BACK;
+    surface = &raster.surfaces[shape.surface & ~RASTER::BACK];
+
+    x0 = float(a->x) / 256;
+    y0 = float(a->y) / 256;
+    const float x1 = float(b->x - a->x) / 256, y1 = float(b->y - a->y) / 256;
+    const float x2 = float(c->x - a->x) / 256, y2 = float(c->y - a->y) / 256;
+    const float one = 1 / (x1 * y2 - x2 * y1);
+    const auto spread = [&](FLOAT4 first, FLOAT4 second, FLOAT4 third, FLOAT4& from, FLOAT4& right,
+                            FLOAT4& down) {
+        second -= first;
+        third -= first;
+        from = first;
+        right = (second * y2 - third * y1) * one;
+        down = (third * x1 - second * x2) * one;
+    };
+    const auto color = [isBack](const VERTEX* corner) {
+        FLOAT4 parts = Unpacked(isBack ? corner->back : corner->front);
+        parts[3] = 1;
+        return parts * corner->scale;
+    };
+    spread(color(a), color(b), color(c), base, toRight, toDown);
+    if (!surface->texture && !surface->pattern)
+        return;
+    const auto texture = [](const VERTEX* corner) {
+        return FLOAT4{corner->u, corner->v, 0, 0} * corner->scale;
+    };
+    spread(texture(a), texture(b), texture(c), textureBase, textureToRight, textureToDown);
+    const float u1 = b->u - a->u, v1 = b->v - a->v, u2 = c->u - a->u, v2 = c->v - a->v;
+    density = std::fabs((u1 * v2 - u2 * v1) * one) * a->scale * b->scale * c->scale;
+}
+
+FLOAT4 SHADER::At(float x, float y) const
+{
+    x -= x0;
+    y -= y0;
+    FLOAT4 color = base + toRight * x + toDown * y;
+    const float distance = 1 / color[3];
+    color *= distance;
+    color[3] = 255;
+    if (surface->texture) {
+        const FLOAT4 at = (textureBase + textureToRight * x + textureToDown * y) * distance;
+        const FLOAT4 texel =
+            surface->texture->At(at[0], at[1], density * distance * distance * distance,
+                                 surface->clampsU, surface->clampsV);
+        constexpr FLOAT4 ONE = {1, 1, 1, 1};
+        color *= ONE + (texel * (1 / 255.f) - ONE) * surface->textureAmount;
+    } else if (surface->pattern) {
+        const float along = textureBase[0] + textureToRight[0] * x + textureToDown[0] * y;
+        if (!(surface->pattern >> (int(std::floor(along)) & 31) & 1))
+            color[3] = 0;
+    }
+    color[3] *= surface->opacity;
+    return color;
+}
+
+// --- The tile
+
+TILE::TILE(const RASTER& raster, RASTER::SAMPLES& samples, int number)
+    : raster(raster), s(samples), number(number), left(number % raster.columns * SIZE),
+      top(number / raster.columns * SIZE), width(std::min(SIZE, raster.view.width - left)),
+      height(std::min(SIZE, raster.view.height - top)), shader(raster)
+{
+}
+
+template<class Visit> void TILE::ForShapes(LAYER layer, Visit visit)
+{
+    const size_t place = size_t(layer) * raster.columns * raster.rows + number;
+    for (uint32_t i = 0; i < raster.jobs.size(); ++i) {
+        const RASTER::JOB& job = raster.jobs[i];
+        for (uint32_t k = job.starts[place]; k < job.starts[place + 1]; ++k)
+            visit(job, job.shapes[job.list[k]], int(i << RASTER::SHAPEBITS | job.list[k]));
+    }
+}
+
+// Calls pixel(at, inside, depth) for the pixels that the triangle touches: inside is below 0 for
+// samples outside it. A solid triangle skips the blocks that are nearer already.
+template<bool ISSOLID, class Pixel>
+void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel)
+{
+    constexpr int BLOCK = RASTER::SAMPLES::BLOCK;
+    const VERTEX* corners[4];
+    for (int i = 0; i < 4; ++i)
+        corners[i] = &raster.At(job, shape.corners[i % 3]);
+    const auto [a, b, c, again] = corners;
+
+    // An edge function is 0 or more at samples inside. It needs 64 bits at the tile's corner; from
+    // there on, in units of 1/256, 32 are enough.
+    INT4 edges[3];
+    int right[3], down[3], highest[3], lowest[3];
+    for (int i = 0; i < 3; ++i) {
+        const VERTEX &from = *corners[i], &to = *corners[i + 1];
+        const int dx = from.y - to.y, dy = to.x - from.x;
+        // A sample on a shared edge belongs to one of the triangles.
+        const bool isClosed = dx > 0 || (dx == 0 && dy > 0);
+        int64_t values[SAMPLECOUNT];
+        for (int k = 0; k < SAMPLECOUNT; ++k)
+            values[k] = (int64_t(left * 256 + SAMPLEX[k] - from.x) * dx +
+                         int64_t(top * 256 + SAMPLEY[k] - from.y) * dy - !isClosed) >>
+                        8;
+        const auto [low, high] = std::minmax({values[0], values[1], values[2], values[3]});
+        if (high + int64_t(std::max(dx, 0) + std::max(dy, 0)) * (SIZE - 1) < 0)
+            return;
+        const bool isInside = low + int64_t(std::min(dx, 0) + std::min(dy, 0)) * (SIZE - 1) >= 0;
+        right[i] = isInside ? 0 : dx;
+        down[i] = isInside ? 0 : dy;
+        lowest[i] = isInside ? 0 : int(low);
+        highest[i] = isInside ? 0 : int(high);
+        for (int k = 0; k < SAMPLECOUNT; ++k)
+            edges[i][k] = isInside ? 0 : int(values[k]);
+    }
+
+    const float x1 = float(b->x - a->x) / 256, y1 = float(b->y - a->y) / 256;
+    const float x2 = float(c->x - a->x) / 256, y2 = float(c->y - a->y) / 256;
+    const float one = 1 / (x1 * y2 - x2 * y1), d1 = b->depth - a->depth, d2 = c->depth - a->depth;
+    const float depthRight = (d1 * y2 - d2 * y1) * one, depthDown = (d2 * x1 - d1 * x2) * one;
+    const float depth = a->depth + (float(left) - float(a->x) / 256) * depthRight +
+                        (float(top) - float(a->y) / 256) * depthDown;
+    const FLOAT4 sampleDepths = __builtin_convertvector(SAMPLEX, FLOAT4) * (depthRight / 256) +
+                                __builtin_convertvector(SAMPLEY, FLOAT4) * (depthDown / 256);
+    const auto [nearest, deepest] = std::minmax({a->depth, b->depth, c->depth});
+
+    const auto first = [](int low, int edge) {
+        return std::max(((low + 255 - LASTSAMPLE) >> 8) - edge, 0);
+    };
+    const int firstX = first(std::min({a->x, b->x, c->x}), left);
+    const int firstY = first(std::min({a->y, b->y, c->y}), top);
+    const int lastX =
+        std::min(((std::max({a->x, b->x, c->x}) - FIRSTSAMPLE) >> 8) - left, width - 1);
+    const int lastY =
+        std::min(((std::max({a->y, b->y, c->y}) - FIRSTSAMPLE) >> 8) - top, height - 1);
+
+    for (int blockY = firstY & -BLOCK; blockY <= lastY; blockY += BLOCK)
+        for (int blockX = firstX & -BLOCK; blockX <= lastX; blockX += BLOCK) {
+            bool isOutside = false, isWhole = true;
+            for (int i = 0; i < 3; ++i) {
+                const int at = right[i] * blockX + down[i] * blockY;
+                isOutside |=
+                    highest[i] + at + (std::max(right[i], 0) + std::max(down[i], 0)) * (BLOCK - 1) <
+                    0;
+                isWhole &=
+                    lowest[i] + at + (std::min(right[i], 0) + std::min(down[i], 0)) * (BLOCK - 1) >=
+                    0;
+            }
+            if (isOutside)
+                continue;
+            float& farthest = s.farthest[blockY / BLOCK * RASTER::SAMPLES::BLOCKS + blockX / BLOCK];
+            if (ISSOLID) {
+                const float here = depth + depthRight * float(blockX) + depthDown * float(blockY);
+                const float nearHere =
+                    here + (std::min(depthRight, 0.f) + std::min(depthDown, 0.f)) * BLOCK;
+                if (std::max(nearest, nearHere) >= farthest)
+                    continue;
+                if (isWhole)
+                    farthest =
+                        std::min(farthest, std::min(deepest, here + (std::max(depthRight, 0.f) +
+                                                                     std::max(depthDown, 0.f)) *
+                                                                        BLOCK));
+            }
+            const int endX = std::min(blockX + BLOCK - 1, lastX),
+                      endY = std::min(blockY + BLOCK - 1, lastY);
+            for (int y = std::max(blockY, firstY); y <= endY; ++y) {
+                int x = std::max(blockX, firstX);
+                INT4 row[3];
+                for (int i = 0; i < 3; ++i)
+                    row[i] = edges[i] + (right[i] * x + down[i] * y);
+                const FLOAT4 rowDepth = sampleDepths + (depth + depthDown * float(y));
+                for (; x <= endX; ++x) {
+                    const INT4 inside = row[0] | row[1] | row[2];
+                    if (Signs(inside) != ALLSAMPLES)
+                        pixel(y * SIZE + x, inside, rowDepth + depthRight * float(x));
+                    for (int i = 0; i < 3; ++i)
+                        row[i] += right[i];
+                }
+            }
+        }
+}
+
+// How much deeper than the face a line may lie that is drawn on it: as much as the face itself
+// changes within the line's reach, but no deeper than the face goes.
+float TILE::GetSlack(int of)
+{
+    constexpr float REACH = 1.5f, ROUNDING = 1 / 65536.f;
+    if (of == slackOf)
+        return slack;
+    slackOf = of;
+    const RASTER::JOB& job = raster.jobs[uint32_t(of) >> RASTER::SHAPEBITS];
+    const RASTER::SHAPE& shape = job.shapes[of & ((1 << RASTER::SHAPEBITS) - 1)];
+    if (raster.surfaces[shape.surface & ~RASTER::BACK].isLine)
+        return slack = 0;
+    const VERTEX* corners[3];
+    for (int i = 0; i < 3; ++i)
+        corners[i] = &raster.At(job, shape.corners[i]);
+    const auto [a, b, c] = corners;
+    const float x1 = float(b->x - a->x) / 256, y1 = float(b->y - a->y) / 256;
+    const float x2 = float(c->x - a->x) / 256, y2 = float(c->y - a->y) / 256;
+    const float one = 1 / (x1 * y2 - x2 * y1), d1 = b->depth - a->depth, d2 = c->depth - a->depth;
+    const float slope = std::fabs((d1 * y2 - d2 * y1) * one) + std::fabs((d2 * x1 - d1 * x2) * one);
+    const auto [nearest, deepest] = std::minmax({a->depth, b->depth, c->depth});
+    return slack = std::min(slope * REACH, deepest - nearest) + std::fabs(deepest) * ROUNDING;
+}
+
+// The depth at which something on the surface still wins, for each sample.
+FLOAT4 TILE::Nearness(int at)
+{
+    FLOAT4 depth = s.depth[at];
+    for (int i = 0; i < SAMPLECOUNT; ++i)
+        if (const int of = s.shown[at][i]; of != NOTHING)
+            depth[i] += GetSlack(of);
+    return depth;
+}
+
+FLOAT4 TILE::Background(int x, int y) const
+{
+    const RASTER::VIEW& view = raster.view;
+    if (view.hasAlpha)
+        return FLOAT4{};
+    if (!view.picture)
+        return Unpacked(view.background | 0xFF000000);
+    const float density = 1 / (float(view.width) * float(view.height));
+    FLOAT4 color =
+        view.picture->At((float(x) + 0.5f) / float(view.width),
+                         1 - (float(y) + 0.5f) / float(view.height), density, true, true);
+    color[3] = 255;
+    return color;
+}
+
+// Colours each triangle once in every pixel, in the middle of its samples there.
+template<class Take> void TILE::Resolve(Take take)
+{
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const int at = y * SIZE + x;
+            const INT4 shown = s.shown[at];
+            for (int left = ALLSAMPLES; left;) {
+                const int of = shown[__builtin_ctz(left)];
+                const int same = Signs(shown == of);
+                left &= ~same;
+                const int px = this->left + x, py = top + y;
+                if (of == NOTHING) {
+                    take(at, same, Background(px, py));
+                    continue;
+                }
+                shader.Use(of);
+                FLOAT4 color = shader.At(float(px) + MIDDLES.x[same], float(py) + MIDDLES.y[same]);
+                color[3] = 255;
+                take(at, same, color);
+            }
+        }
+}
+
+void TILE::Blend()
+{
+    Resolve([&](int at, int set, FLOAT4 color) {
+        for (; set; set &= set - 1)
+            s.color[at][__builtin_ctz(set)] = color;
+    });
+    ForShapes(LAYER_BLENDED, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
+        shader.Use(number);
+        const SURFACE& surface = *shader.surface;
+        Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
+            INT4 hit = inside >= 0;
+            if (surface.testsDepth)
+                hit &= depth <= (surface.isLine ? Nearness(at) : s.depth[at]);
+            int set = Signs(hit);
+            if (!set)
+                return;
+            FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
+                                     float(top + at / SIZE) + MIDDLES.y[set]);
+            const float part = color[3] * (1 / 255.f);
+            color[3] = 255;
+            for (; set; set &= set - 1) {
+                FLOAT4& under = s.color[at][__builtin_ctz(set)];
+                under += (color - under) * part;
+            }
+        });
+    });
+}
+
+void TILE::Paint(uint32_t* frame)
+{
+    constexpr float FAR = 3e38f;
+    std::fill(std::begin(s.depth), std::end(s.depth), FLOAT4{FAR, FAR, FAR, FAR});
+    std::fill(std::begin(s.shown), std::end(s.shown), INT4{NOTHING, NOTHING, NOTHING, NOTHING});
+    std::fill(std::begin(s.farthest), std::end(s.farthest), FAR);
+
+    const auto show = [&](int at, INT4 hit, FLOAT4 depth, int number) {
+        s.depth[at] = hit ? depth : s.depth[at];
+        s.shown[at] = hit ? INT4{} + number : s.shown[at];
+    };
+    ForShapes(LAYER_SOLID, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
+        Cover<true>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
+            show(at, (inside >= 0) & (depth < s.depth[at]), depth, number);
+        });
+    });
+    ForShapes(LAYER_LINES, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
+        Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
+            const INT4 hit = (inside >= 0) & (depth < Nearness(at));
+            show(at, hit, depth < s.depth[at] ? depth : s.depth[at], number);
+        });
+    });
+
+    // What shines through is weighed by its opacity, so edges have no fringe.
+    const auto put = [&](int at, FLOAT4 color) {
+        uint32_t& pixel = frame[size_t(top + at / SIZE) * raster.view.width + left + at % SIZE];
+        if (color[3] <= 0) {
+            color = Unpacked(raster.view.background);
+        } else if (color[3] < 254.5f) {
+            const float alpha = color[3];
+            color *= 255 / alpha;
+            color[3] = alpha;
+        }
+        pixel = Packed(__builtin_shuffle(color, INT4{2, 1, 0, 3}));
+    };
+    bool blends = false;
+    ForShapes(LAYER_BLENDED, [&](const RASTER::JOB&, const RASTER::SHAPE&, int) { blends = true; });
+    if (blends) {
+        Blend();
+        for (int y = 0; y < height; ++y)
+            for (int at = y * SIZE; at < y * SIZE + width; ++at) {
+                const FLOAT4* const color = s.color[at];
+                put(at, (color[0] + color[1] + color[2] + color[3]) * (1.f / SAMPLECOUNT));
+            }
+        return;
+    }
+    FLOAT4 sum = {};
+    int missing = ALLSAMPLES;
+    Resolve([&](int at, int set, FLOAT4 color) {
+        sum += color * (float(__builtin_popcount(set)) / SAMPLECOUNT);
+        missing &= ~set;
+        if (missing)
+            return;
+        put(at, sum);
+        sum = FLOAT4{};
+        missing = ALLSAMPLES;
+    });
+}

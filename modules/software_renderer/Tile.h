@@ -1,0 +1,69 @@
+// A tile of the view: finds what each sample shows, and colours it.
+#pragma once
+
+#include "Raster.h"
+
+// Where a pixel is sampled, in 1/256 pixel from its corner: no two share a row or a column.
+constexpr int SAMPLECOUNT = 4;
+constexpr INT4 SAMPLEX = {96, 224, 32, 160}, SAMPLEY = {32, 96, 160, 224};
+constexpr int FIRSTSAMPLE = 32, LASTSAMPLE = 224;
+
+struct RASTER::SAMPLES {
+    static constexpr int PIXELS = TILESIZE * TILESIZE;
+    static constexpr int BLOCK = 8; // pixels along its sides
+    static constexpr int BLOCKS = TILESIZE / BLOCK;
+
+    FLOAT4 depth[PIXELS];
+    INT4 shown[PIXELS];                // job and shape of each sample, or NOTHING
+    FLOAT4 color[PIXELS][SAMPLECOUNT]; // once something must be blended
+    float farthest[BLOCKS * BLOCKS];   // nothing in a block lies deeper
+};
+
+// Gives the colour of one triangle anywhere on the screen.
+class SHADER
+{
+public:
+    explicit SHADER(const RASTER& raster) : raster(raster) {}
+
+    void Use(int number); // of job and shape; the last one costs nothing
+
+    // In pixels. Red, green, blue, and the opacity; all 0 to 255.
+    FLOAT4 At(float x, float y) const;
+
+    const SURFACE* surface = nullptr;
+
+private:
+    const RASTER& raster;
+    int used = -1;
+    float x0 = 0, y0 = 0;         // of the first corner
+    FLOAT4 base, toRight, toDown; // the colour and the scale, all times the scale
+    FLOAT4 textureBase, textureToRight, textureToDown;
+    float density = 0; // of the texture, where the scale is 1
+};
+
+class TILE
+{
+public:
+    TILE(const RASTER& raster, RASTER::SAMPLES& samples, int number);
+    void Paint(uint32_t* frame);
+
+private:
+    static constexpr int SIZE = RASTER::TILESIZE, NOTHING = -1;
+
+    template<class Visit> void ForShapes(LAYER layer, Visit visit);
+    template<bool ISSOLID, class Pixel>
+    void Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel);
+    FLOAT4 Nearness(int at);
+    float GetSlack(int number);
+    FLOAT4 Background(int x, int y) const;
+    void Blend();
+    template<class Take> void Resolve(Take take);
+
+    const RASTER& raster;
+    RASTER::SAMPLES& s;
+    const int number, left, top; // in pixels
+    const int width, height;     // of its part in the view
+    SHADER shader;
+    int slackOf = NOTHING;
+    float slack = 0;
+};

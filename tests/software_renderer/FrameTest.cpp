@@ -1,0 +1,272 @@
+#include <gmock/gmock.h>
+
+#include "MakeMesh.h"
+#include "RunningEngine.h"
+#include "VirtualDisplay.h"
+
+#include <cmath>
+#include <limits>
+
+using testing::AllOf;
+using testing::Each;
+using testing::Ge;
+using testing::Le;
+
+namespace
+{
+
+constexpr int WIDTH = 200, HEIGHT = 120;
+constexpr uint32_t RED = 0x0000FF, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
+
+// A scene without grid and lights, seen by the renderer. Colours are 0xAABBGGRR.
+class SoftwareRenderer : public testing::Test
+{
+protected:
+    SoftwareRenderer()
+    {
+        settings->gridMode = GRID_MODE_OFF;
+        settings->lightScheme = LIGHT_SCHEME_NONE;
+        CREATESCENESTRUCT info;
+        info.render = settings;
+        scene.reset(new TSCENE3D(&info));
+        settings->Release();
+        std::fill_n(scene->colors, int(SCENE_COLOR_COUNT), 0);
+        viewport = scene->CreateViewport(nullptr, 0, 0, e3_VIEWPORT_MODEL);
+        Use(E3_DEFAULTDRIVER);
+    }
+    ~SoftwareRenderer() override { e3SetWorkerCount(0); }
+
+    void Use(const char* name)
+    {
+        ASSERT_TRUE(scene->ChooseDriver(nullptr, name));
+        driver = viewport->driver;
+        ASSERT_NE(driver, nullptr);
+        ASSERT_STREQ(driver->GetInterfaceName(), name);
+        scene->OnDriverChanged();
+        scene->SetViewSize(viewport, WIDTH, HEIGHT, true);
+        scene->CheckLens(viewport, nullptr);
+    }
+
+    // A frame with what the caller draws.
+    template<class Drawing> void Draw(Drawing drawing)
+    {
+        driver->SetViewportSize(WIDTH, HEIGHT);
+        driver->FramePhase(DRIVER_PHASE_BACKGROUND, 1);
+        driver->SetBackground(0);
+        drawing();
+        driver->FramePhase(DRIVER_PHASE_DRAWN, 0);
+    }
+
+    // The place in the world that is seen at these pixels, so far from the eye.
+    POINT3D At(double x, double y, double distance = 5)
+    {
+        const CAMERATRANSFORM& lens = *viewport->lens;
+        return POINT3D(lens.cameraToWorld.PointTransform(
+            _point3d((x - lens.centerX) / lens.focalLength * distance,
+                     (y - lens.centerY) / lens.focalLength * distance, distance)));
+    }
+    void DrawSquare(double x, double y, double size, uint32_t color, double distance = 5)
+    {
+        const POINT3D corners[] = {At(x, y, distance), At(x + size, y, distance),
+                                   At(x + size, y + size, distance), At(x, y + size, distance)};
+        driver->DrawPolygon(corners, nullptr, 4, color,
+                            color >> 24 ? DRIVER_FACE_TRANSLUCENT : DRIVER_FACE_OPAQUE);
+    }
+
+    uint32_t Pixel(int x, int y)
+    {
+        const auto* const pixels = reinterpret_cast<const unsigned char*>(
+            driver->GetFrameData(DRIVER_FRAMEDATA_PIXELS, 0));
+        const size_t bytes = driver->GetFrameData(DRIVER_FRAMEDATA_SIZE, 0) / (WIDTH * HEIGHT);
+        const unsigned char* const at = pixels + (size_t(HEIGHT - 1 - y) * WIDTH + x) * bytes;
+        return uint32_t(at[2] | at[1] << 8 | at[0] << 16) | uint32_t(bytes == 4 ? at[3] : 255)
+                                                                << 24;
+    }
+    std::vector<int> Reds(int x, int y, int count, int dx, int dy)
+    {
+        std::vector<int> reds;
+        for (int i = 0; i < count; ++i)
+            reds.push_back(Pixel(x + i * dx, y + i * dy) & 0xFF);
+        return reds;
+    }
+
+    RunningEngine engine;
+    RENDER* settings = new RENDER(nullptr);
+    e3_PTR<TSCENE3D> scene;
+    e3_VIEWPORT* viewport = nullptr;
+    DRIVER3D* driver = nullptr;
+};
+
+TEST_F(SoftwareRenderer, SmoothsSidesAndHidesSeams)
+{
+    for (const uint32_t color : {WHITE, 0x80000000 | WHITE})
+        for (int quarters = 0; quarters < 4; ++quarters) {
+            SCOPED_TRACE(testing::Message() << std::hex << color << " moved by " << quarters);
+            Draw([&] { DrawSquare(50 + quarters / 4.0, 30, 40, color); });
+            const int full = color == WHITE ? 255 : 128;
+            EXPECT_NEAR(Pixel(50, 50) & 0xFF, full * (4 - quarters) / 4, 1);
+            EXPECT_NEAR(Pixel(90, 50) & 0xFF, full * quarters / 4, 1);
+            EXPECT_THAT(Reds(52, 32, 36, 1, 1), Each(AllOf(Ge(full - 1), Le(full + 1))));
+        }
+}
+
+TEST_F(SoftwareRenderer, ShowsWhatIsNearer)
+{
+    for (const bool nearFirst : {false, true}) {
+        Draw([&] {
+            if (nearFirst)
+                DrawSquare(20, 20, 60, RED, 4);
+            DrawSquare(40, 40, 60, GREEN, 6);
+            if (!nearFirst)
+                DrawSquare(20, 20, 60, RED, 4);
+        });
+        EXPECT_EQ(Pixel(60, 60), 0xFF000000 | RED);
+        EXPECT_EQ(Pixel(90, 90), 0xFF000000 | GREEN);
+    }
+    // Without the test of depths the last one wins.
+    Draw([&] {
+        DrawSquare(20, 20, 60, RED, 4);
+        driver->SetParam(DRIVER_STATE_DEPTHTEST, 0, e3_VALUE_BOOL);
+        DrawSquare(40, 40, 60, GREEN, 6);
+    });
+    EXPECT_EQ(Pixel(60, 60), 0xFF000000 | GREEN);
+}
+
+TEST_F(SoftwareRenderer, LinesLieOnTheirFacesAndBehindOthers)
+{
+    // A face that falls away steeply, and a line along its middle.
+    const POINT3D face[] = {At(40, 20, 3), At(160, 20, 3), At(160, 100, 9), At(40, 100, 9)};
+    Draw([&] {
+        driver->DrawPolygon(face, nullptr, 4, GREEN, DRIVER_FACE_OPAQUE);
+        const POINT3D middle[] = {(face[0] + face[3]) / 2, (face[1] + face[2]) / 2};
+        driver->DrawLines(middle, 2, RED);
+        const POINT3D behind[] = {At(100, 5, 12), At(100, 115, 12)};
+        driver->DrawLines(behind, 2, WHITE);
+    });
+    int lineRow = 0;
+    for (int y = 20; y < 100; ++y)
+        if (Pixel(70, y) == (0xFF000000 | RED))
+            lineRow = y;
+    ASSERT_GT(lineRow, 20) << "the line is there, one whole pixel wide";
+    EXPECT_THAT(Reds(45, lineRow, 110, 1, 0), Each(255)) << "and nowhere broken by its face";
+    EXPECT_EQ(Pixel(100, 110) & 0xFFFFFF, WHITE);
+    EXPECT_EQ(Pixel(100, 90), 0xFF000000 | GREEN) << "what lies behind stays hidden";
+}
+
+TEST_F(SoftwareRenderer, FollowsPerspective)
+{
+    // Half of the way between 2 and 6 from the eye is seen at three quarters of the picture's way.
+    const POINT3D corners[] = {At(20, 20, 2), At(20, 100, 2), At(180, 100, 6), At(180, 20, 6)};
+    const POINT3D colors[] = {{0, 0, 0}, {0, 0, 0}, {1, 1, 1}, {1, 1, 1}};
+    Draw([&] { driver->DrawPolygon(corners, colors, 4, 0, DRIVER_FACE_OPAQUE); });
+    EXPECT_NEAR(Pixel(140, 60) & 0xFF, 128, 2);
+}
+
+TEST_F(SoftwareRenderer, CutsWhatTheEyeCantSee)
+{
+    constexpr float INFINITE = std::numeric_limits<float>::infinity();
+    const POINT3D behind = At(100, 60, -3);
+    const POINT3D towards[] = {At(20, 20, 5), At(180, 20, 5), behind};
+    Draw([&] {
+        driver->DrawPolygon(towards, nullptr, 3, GREEN, DRIVER_FACE_OPAQUE);
+        for (const POINT3D& wild :
+             {POINT3D(INFINITE, 0, 0), POINT3D(NAN, NAN, NAN), POINT3D(1e38f, -1e38f, 1e38f)}) {
+            const POINT3D points[] = {At(150, 100), wild, At(160, 110)};
+            const uint32_t colors[] = {RED, RED, RED};
+            driver->DrawPolygon(points, nullptr, 3, 0, DRIVER_FACE_OPAQUE);
+            driver->DrawLines(points, 2, 0);
+            driver->DrawPoints(nullptr, points, colors, 3);
+        }
+    });
+    EXPECT_EQ(Pixel(100, 5), 0xFF000000 | GREEN) << "the part in front of the eye remains";
+    EXPECT_EQ(Pixel(100, 30), 0xFF000000);
+}
+
+TEST_F(SoftwareRenderer, LaysPicturesTheRightWay)
+{
+    // A board across the view: red and green above, blue and white below.
+    const e3_PTR<TPicture> picture(new TPicture(32, 32, 0));
+    const uint32_t colors[] = {0x0000FF, 0x00FF00, 0xFF0000, 0xFFFFFF};
+    for (int i = 0; i < 32 * 32; ++i)
+        picture->_SetPixel(i % 32, i / 32, colors[i / 512 * 2 + i % 32 / 16]);
+    MATERIAL3D* const material = scene->CreateMaterial(0);
+    material->emissive = {1, 1, 1};
+    scene->ReplaceTexture2(material, picture.get(), MAP_DIFFUSE);
+    const e3_PTR<TOBJ3D> board =
+        MakeMesh(scene.get(), {At(50, 20), At(50, 100), At(150, 100), At(150, 20)}, {{0, 1, 2, 3}});
+    board->CreateTPoints(4, false);
+    const POINT2D corners[] = {{0, 1}, {0, 0}, {1, 0}, {1, 1}};
+    std::copy_n(corners, 4, board->texpoints);
+    board->CreateDefTFaces();
+    board->SetMaterial(material);
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(board.get());
+    EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
+    EXPECT_EQ(Pixel(60, 30) & 0xFFFFFF, colors[0]);
+    EXPECT_EQ(Pixel(140, 30) & 0xFFFFFF, colors[1]);
+    EXPECT_EQ(Pixel(60, 90) & 0xFFFFFF, colors[2]);
+    EXPECT_EQ(Pixel(140, 90) & 0xFFFFFF, colors[3]);
+}
+
+TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
+{
+    settings->lightScheme = LIGHT_SCHEME_CAD;
+    scene->SetLight(LIGHT_SCHEME_CAD);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    for (int i = 0; i < 40; ++i) {
+        e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+        node->SetObject(cube.get());
+        node->opacity = i % 4 ? 1 : 0.5f;
+        MATRIX3D place;
+        place.SetRotate(POINT3D(0.3f * float(i), 0.2f * float(i), 0));
+        place.Offset(POINT3D(float(i % 7) - 3, float(i / 7) - 3, float(i % 3)));
+        node->SetWorldMatrix(&place, 0);
+    }
+    std::vector<std::string> frames;
+    for (const uint32_t threads : {1, 8}) {
+        e3SetWorkerCount(threads);
+        scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+        EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
+        const size_t size = driver->GetFrameData(DRIVER_FRAMEDATA_SIZE, 0);
+        frames.emplace_back(
+            reinterpret_cast<const char*>(driver->GetFrameData(DRIVER_FRAMEDATA_PIXELS, 0)), size);
+    }
+    EXPECT_GT(std::set<char>(frames[0].begin(), frames[0].end()).size(), 30u) << "it shows much";
+    EXPECT_TRUE(frames[0] == frames[1]);
+}
+
+TEST_F(SoftwareRenderer, LeavesTheFrameTransparentOnRequest)
+{
+    Use("drvSOFTZBalpha");
+    Draw([&] {
+        DrawSquare(50.5, 30, 40, WHITE);
+        DrawSquare(100, 30, 40, 0x80000000 | WHITE);
+    });
+    EXPECT_EQ(Pixel(10, 10) >> 24, 0u);
+    EXPECT_EQ(Pixel(60, 50), 0xFFFFFFFF);
+    EXPECT_EQ(Pixel(50, 50), 0x80FFFFFF) << "edges have no dark fringe";
+    EXPECT_EQ(Pixel(120, 50), 0x80FFFFFF);
+}
+
+TEST_F(SoftwareRenderer, ShowsTheFrameInAWindow)
+{
+    ASSERT_TRUE(VirtualDisplay::Open());
+    GdkPixmap* const window = gdk_pixmap_new(gdk_get_default_root_window(), WIDTH, HEIGHT, -1);
+    Draw([&] { DrawSquare(50, 30, 40, 0x3060C0); });
+    const tagRECT part{0, 0, 70, HEIGHT};
+    driver->PresentFrame(window, nullptr);
+    GdkGC* const gc = gdk_gc_new(window);
+    gdk_draw_rectangle(window, gc, true, 0, 0, WIDTH, HEIGHT);
+    driver->PresentFrame(window, &part);
+    GdkPixbuf* const shown =
+        gdk_pixbuf_get_from_drawable(nullptr, window, nullptr, 0, 0, 0, 0, WIDTH, HEIGHT);
+    const auto* const row = gdk_pixbuf_get_pixels(shown) + 50 * gdk_pixbuf_get_rowstride(shown);
+    const int channels = gdk_pixbuf_get_n_channels(shown);
+    EXPECT_THAT(std::vector<int>(row + 60 * channels, row + 60 * channels + 3),
+                testing::ElementsAre(0xC0, 0x60, 0x30));
+    EXPECT_EQ(row[80 * channels], 0) << "outside the wanted part nothing changes";
+    g_object_unref(shown);
+    g_object_unref(gc);
+    g_object_unref(window);
+}
+
+} // namespace
