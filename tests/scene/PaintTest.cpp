@@ -1,3 +1,4 @@
+#include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestDriver.h"
 #include "TestObject.h"
@@ -110,6 +111,7 @@ protected:
         return drawn;
     }
 
+    RunningEngine engine;
     e3_PTR<FrameDriver> driver{new FrameDriver};
     e3_PTR<TSCENE3D> scene{new TSCENE3D(nullptr)};
     e3_VIEWPORT* viewport = nullptr;

@@ -34,7 +34,11 @@ protected:
         viewport = scene->CreateViewport(nullptr, 0, 0, e3_VIEWPORT_MODEL);
         Use(E3_DEFAULTDRIVER);
     }
-    ~SoftwareRenderer() override { e3SetWorkerCount(0); }
+    ~SoftwareRenderer() override
+    {
+        e3SetWorkerCount(0);
+        scene->ChooseDriver(nullptr, nullptr);
+    }
 
     void Use(const char* name)
     {

@@ -20,6 +20,7 @@ protected:
         request.flags = e3_BMPEXPORT_ANTIALIAS | e3_BMPEXPORT_PLAIN;
         EXPECT_TRUE(scene->ChooseDriver(nullptr, E3_DEFAULTDRIVER));
     }
+    ~Thumbnail() override { scene->ChooseDriver(nullptr, nullptr); }
 
     // A cube that shines by itself, moved up by so much.
     e3_NODE* AddCube(float up)
