@@ -4,6 +4,7 @@
 
 #include "ErrorLog.h"
 #include "RunningEngine.h"
+#include "TempFolder.h"
 #include "TestDriver.h"
 
 namespace
@@ -53,7 +54,8 @@ protected:
         return ChooseDriver(&driver, name) ? driver->GetInterfaceName() : "";
     }
 
-    RunningEngine engine;
+    TempFolder noModules;
+    RunningEngine engine{noModules.path};
     ErrorLog log;
     DRIVER3D* driver = nullptr;
 };
