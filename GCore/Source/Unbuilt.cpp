@@ -43,8 +43,6 @@ bool TSCENE3D::IsOnlyOneWidget() { return false; }
 
 bool TSCENE3D::HitWidget(e3_NODE*, e3_HITTEST*) { return false; }
 
-bool TSCENE3D::ClipPointByClipPlane(const POINT3D&) { return true; }
-
 // --- View
 
 // clang-format off: a line each

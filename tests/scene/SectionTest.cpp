@@ -1,4 +1,4 @@
-#include "../mesh/MakeMesh.h"
+#include "MakeMesh.h"
 #include "RunningEngine.h"
 
 #include <gmock/gmock.h>
@@ -105,6 +105,17 @@ TEST_F(Section, OutlineOfAClosedBodyIsClosedAndRunsOneWay)
         EXPECT_THAT(leaving, testing::Each(1));
         EXPECT_THAT(reaching, testing::Each(1));
     }
+}
+
+TEST_F(Section, KeepsWhatLiesBelowThePlane)
+{
+    EXPECT_FALSE(scene->ClipPointByClipPlane({})) << "without a plane";
+    scene->CreateClipPlane(0);
+    MATRIX3D place;
+    place.Offset(POINT3D(0, 0, 2));
+    scene->clipPlaneNode->SetWorldMatrix(&place, 0);
+    EXPECT_TRUE(scene->ClipPointByClipPlane({5, 5, 1}));
+    EXPECT_FALSE(scene->ClipPointByClipPlane({5, 5, 3}));
 }
 
 TEST_F(Section, OutlineLastsUntilTheModelChanges)

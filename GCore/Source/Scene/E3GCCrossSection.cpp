@@ -386,6 +386,11 @@ void TSCENE3D::CreateXSection()
     crossSection = mesh.release();
 }
 
+bool TSCENE3D::ClipPointByClipPlane(const POINT3D& point)
+{
+    return clipPlaneNode && CUTPLANE(*this).At(point) >= 0;
+}
+
 void TSCENE3D::UpdateXSection()
 {
     if (TOBJ3D* const outline = std::exchange(crossSection, nullptr))
