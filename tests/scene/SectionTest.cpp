@@ -1,7 +1,10 @@
 #include "MakeMesh.h"
 #include "RunningEngine.h"
+#include "TestDriver.h"
 
 #include <gmock/gmock.h>
+
+#include <algorithm>
 
 namespace
 {
@@ -134,4 +137,24 @@ TEST_F(Section, OutlineLastsUntilTheModelChanges)
     EXPECT_EQ(Cut({}, {0.5f, 0.5f, 0.5f})->linecount, 0);
     scene->DoneClipPlane();
     EXPECT_EQ(scene->crossSection, nullptr);
+}
+
+TEST_F(Section, FramesDrawTheOutline)
+{
+    const e3_PTR<TestDriver> driver(new TestDriver);
+    e3_VIEWPORT* const viewport = scene->CreateViewport(nullptr, 0, 0, e3_VIEWPORT_MODEL);
+    viewport->driver = driver.get();
+    scene->SetViewSize(viewport, 400, 200, true);
+    scene->CreateClipPlane(0);
+    int window = 0; // the driver only hands it on
+    for (const uint32_t flags : {0u, uint32_t(SCENE_RENDER_FORCE)}) {
+        driver->calls.clear();
+        EXPECT_EQ(scene->Render(viewport, reinterpret_cast<_GdkDrawable*>(&window), nullptr,
+                                nullptr, flags | SCENE_RENDER_NOSTATUS),
+                  1);
+        EXPECT_EQ(std::count(driver->calls.begin(), driver->calls.end(), "DrawMeshLines"), 1);
+        ASSERT_TRUE(scene->crossSection);
+        EXPECT_EQ(scene->crossSection->linecount, 4);
+    }
+    viewport->driver = nullptr;
 }
