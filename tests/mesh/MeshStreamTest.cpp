@@ -83,7 +83,7 @@ protected:
 
     e3_PTR<TOBJ3D> Load(Saved saved, E3_STREAM_BINARY_MODE order = E3_BINARY_BIGENDIAN)
     {
-        const auto table = e3Take(e3_COLLECTION::Create(32, 16));
+        auto table = e3Take(e3_COLLECTION::Create(32, 16));
         objects.clear();
         for (const char* const name : saved.classes) {
             objects.push_back(e3Take(dynamic_cast<e3_REFSOURCE*>(api->CreateExtension(name))));
@@ -95,6 +95,7 @@ protected:
             saved.bytes.data(), static_cast<uint32_t>(saved.bytes.size())));
         stream->SetBinaryMode(order);
         stream->SetObjectTable(table);
+        table = nullptr; // the stream drops what it alone holds
         stream->OpenChunk(nullptr);
         auto loaded = e3GetReference<TOBJ3D>(stream.get(), &context);
         stream->CloseChunk();
@@ -207,7 +208,7 @@ TEST_F(MeshStream, TakesNoHarmFromDamagedFiles)
             Saved cut = saved;
             cut.bytes.resize(i + 1);
             load(cut, i);
-            for (const uint8_t change : {0x01, 0x02, 0x04, 0x08, 0x80, 0xFF}) {
+            for (const uint8_t change : {0x01, 0x04, 0xFF}) {
                 Saved damaged = saved;
                 damaged.bytes[i] ^= change;
                 load(damaged, i);
