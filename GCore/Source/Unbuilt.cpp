@@ -31,10 +31,6 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 void TSCENE3D::DoneSmoothGroups() {}
 
-bool TSCENE3D::DoneShadow() { return false; }
-
-void TSCENE3D::UpdateShadowSize() {}
-
 bool TSCENE3D::PrepareWidgets(e3_VIEWPORT*) { return false; }
 
 void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
@@ -102,10 +98,8 @@ bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::CheckDropShadowValidity(e3_CONTEXT*) { return true; }
 e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
-void TSCENE3D::ShowDropShadow(bool) { Unbuilt(); }
 
 // --- Viewports
 

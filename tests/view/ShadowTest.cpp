@@ -145,3 +145,73 @@ TEST_F(ShadowPicture, EndsAtItsSidesHoweverFarTrianglesReach)
         render.RenderTriangle(i, i + 1, i + 2);
     render.Finish();
 }
+
+TEST_F(ShadowPicture, IsBlurredEvenlyWithAnyRadius)
+{
+    const auto pixel = [&](int x, int y) {
+        return reinterpret_cast<uint32_t*>(picture->pixels + y * picture->stride)[x];
+    };
+    const auto dot = [&] {
+        picture->Clear(0);
+        reinterpret_cast<uint32_t*>(picture->pixels + 5 * picture->stride)[7] = 0xFF000000;
+    };
+    dot();
+    fastblur(picture.get(), 0, 0x123456);
+    EXPECT_EQ(pixel(7, 5), 0xFF000000);
+    EXPECT_EQ(pixel(0, 0), 0u);
+
+    fastblur(picture.get(), 1, 0x123456);
+    for (int y = 0; y < picture->height; ++y)
+        for (int x = 0; x < picture->width; ++x)
+            EXPECT_EQ(pixel(x, y) >> 24, std::abs(x - 7) <= 1 && std::abs(y - 5) <= 1 ? 28u : 0u);
+    EXPECT_EQ(pixel(0, 0), 0x123456u);
+
+    picture->Clear(0xFF000000);
+    fastblur(picture.get(), std::numeric_limits<int>::max(), 0);
+    EXPECT_EQ(pixel(3, 3), 0xFF000000);
+}
+
+TEST(DropShadow, FollowsTheModelAndItsSettings)
+{
+    // Settings are plain custom values here.
+    struct SCENE : TSCENE3D {
+        SCENE() : TSCENE3D(nullptr) {}
+        e3_WORD GetParam(int id, e3_WORD value, e3_VALUETYPE type) override
+        {
+            return e3_NODE::GetParam(id, value, type);
+        }
+        e3_WORD SetParam(int id, e3_WORD value, e3_VALUETYPE type) override
+        {
+            return e3_NODE::SetParam(id, value, type);
+        }
+    };
+    const e3_PTR<SCENE> scene(new SCENE);
+    scene->gridBox = {{-1, -2, -3}, {3, 4, 5}};
+    scene->floorPlane = 0;
+    scene->ShowDropShadow(true);
+    ASSERT_TRUE(scene->dropShadow);
+    const e3_SHADOW* const shadow = scene->dropShadow;
+    scene->ShowDropShadow(true);
+    EXPECT_EQ(scene->dropShadow, shadow);
+
+    const POINT3D* corners = static_cast<TOBJ3D*>(shadow->node->object)->points;
+    EXPECT_EQ(corners[0], POINT3D(-3.5f, -3.5f, -3.02f));
+    EXPECT_EQ(corners[2], POINT3D(5.5f, 5.5f, -3.02f));
+    EXPECT_DOUBLE_EQ(shadow->projection.m[0][0], 512 / 9.);
+    EXPECT_DOUBLE_EQ(shadow->projection.m[3][1], 3.5 * 512 / 9);
+
+    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+    EXPECT_FALSE(scene->CheckDropShadowValidity(nullptr));
+    scene->colors[SCENE_COLOR_DROPSHADOW] ^= 0x40;
+    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+
+    scene->SetParam(SCENE_PARAM_SHADOWSIZE, 1000, e3_VALUE_INT);
+    scene->UpdateShadowSize();
+    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+    EXPECT_EQ(shadow->picture->width, 1024);
+    EXPECT_DOUBLE_EQ(shadow->projection.m[0][0], 1024 / 9.);
+
+    scene->ShowDropShadow(false);
+    EXPECT_FALSE(scene->dropShadow);
+    EXPECT_FALSE(scene->firstChild);
+}
