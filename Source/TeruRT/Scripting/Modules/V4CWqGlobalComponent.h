@@ -1,0 +1,23 @@
+// The names that the runtime adds to the scripts' global object: runtime, console, scene and
+// defaultScriptEngine.
+#pragma once
+
+#include "Live/QxLiveComponent.h"
+#include "Live/QxLivePropertyManager.h"
+#include "V4CInstanceObject.h"
+
+class V4CScriptEngine;
+
+class V4CWqGlobalComponent final : public QxCore::LiveComponent, public V4CInstanceObject
+{
+public:
+    V4CWqGlobalComponent(V4CTeruInstance* instance, V4CScriptEngine* scriptEngine);
+    ~V4CWqGlobalComponent() override;
+
+    int get(const QxCore::LiveObject& self, int id, QxCore::Variant& result,
+            QxCore::Error* error) const override;
+
+private:
+    QxCore::LivePropertyManager names;
+    V4CScriptEngine* const scriptEngine;
+};

@@ -1,0 +1,41 @@
+// The measure tool as an observer of input: hands moves and clicks to the command state, highlights
+// and deletes measurements, and lends the mouse to the navigation while a modifier key is down.
+#pragma once
+
+#include "Tools/V4CSelectObserver.h"
+
+#include <memory>
+
+class TSCENE3D;
+class V4CMeasureCommandState;
+class V4CMeasureMarkup;
+class V4CZQRenderContext;
+
+class V4CMeasureEventHandler final : public V4CSelectObserver
+{
+public:
+    V4CMeasureEventHandler(V4CTeruInstance* instance, V4CZQRenderContext* context, TSCENE3D* scene);
+    ~V4CMeasureEventHandler() override;
+
+    void MouseEvent(long x, long y, unsigned long flags) override;
+    void ToolEvent(const wchar_t* name) override;
+    void KeyEvent(long key, unsigned long flags) override;
+    void ProcessPreferenceChange() override;
+    void ProcessPreRepaint() override;
+    bool IsMeasureObserver() const override { return true; }
+    void ProcessMeasureSettingsChange(); // the host's settings are others now
+
+    bool IsMeasurementActive() const;           // a measurement has begun
+    V4CMeasureMarkup* IsMarkupSelected() const; // the one under the mouse, or null
+
+private:
+    void UpdateMeasureSettings();
+    void UpdatePreferences();
+
+    V4CZQRenderContext* const mRenderContext;
+    TSCENE3D* const mScene;
+    std::unique_ptr<V4CMeasureCommandState> mCommandState;
+    V4CMeasureMarkup* mSelectedMarkup = nullptr; // the command state owns both
+    V4CMeasureMarkup* mHoveredMarkup = nullptr;
+    bool mNavigationHandOff = false;
+};

@@ -1,0 +1,94 @@
+// A measurement in the scene: a sprite node with leader lines, and a flat 3D text node with the
+// value. The kinds derive from V4CMeasureMarkup and say what is drawn.
+#pragma once
+
+#include "include/V4CRuntime.h"
+
+#include "Graph/E3GCPointer.h"
+#include "Images/E3GCSprite.h"
+#include "Math/E3GCPoint.h"
+
+#include <string>
+
+class e3_NODE;
+class V4CMeasureCommandState;
+class V4CMeasureSprite;
+
+// How the value follows the mouse while it is placed.
+enum V4EEditType : int {
+    V4E_EDIT_INPLANE = 0,   // anywhere in the measurement's plane
+    V4E_EDIT_LIFTED = 1,    // beside the measured line, towards the viewer
+    V4E_EDIT_ALONGLINE = 2, // on the measured line
+    V4E_EDIT_SWUNG = 3,     // the dimension line turns about the measured line
+};
+
+struct V4CMeasureMarkupDefinition {
+    int measureType = 0;
+    double normal[3], anchor1[3], direction1[3], anchor2[3], direction2[3], textDirection[3],
+        textVertical[3], valuePoint[3];
+    double value = 0;
+    int units = V4E_UNITS_NONE;
+};
+
+class V4CMeasureMarkup
+{
+public:
+    V4CMeasureMarkup(const V4CMeasureMarkup&) = delete;
+    virtual ~V4CMeasureMarkup(); // takes the nodes out of the scene
+
+    virtual int GetMeasureType() const { return 4; }
+    virtual int GetAnchors(POINT3D& /*first*/, POINT3D& /*second*/) const { return 0; } // how many
+    virtual void GenerateDisplay(bool /*reversed*/) {}
+    virtual bool ValidateUpdatePoint(POINT3D&) { return true; }
+
+    void OnRepaint(const POINT3D& viewDirection); // before each frame
+    void refresh();                               // after mHighlighted has changed
+    unsigned long GetMarkupColor() const;         // 0x00BBGGRR
+    void UpdateValuePosition(const POINT3D& viewPoint, bool onTop); // the value follows the mouse
+    void GetMarkupDefinition(V4CMeasureMarkupDefinition* out) const;
+
+    e3_LINK<e3_NODE> mSpriteNode; // null until it is displayed, and once the scene has gone
+    bool mHighlighted = false;    // selected, or under the mouse
+
+protected:
+    V4CMeasureMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& anchor1,
+                     const POINT3D& direction1, const POINT3D& anchor2, const POINT3D& direction2,
+                     const POINT3D& textDirection, const POINT3D& textVertical,
+                     const POINT3D& valuePoint, double value, V4EUnits units, V4EEditType editType,
+                     bool onTop);
+
+    V4CMeasureCommandState* const mCommandState;
+    POINT3D mNormal; // of the measurement's plane
+    POINT3D mAnchor1;
+    POINT3D mDirection1;
+    POINT3D mAnchor2;
+    POINT3D mDirection2;
+    POINT3D mTextDirection;
+    POINT3D mTextVertical;
+    POINT3D mFacingNormal; // decides which side faces the viewer
+    POINT3D mValuePoint;
+    double mValue;
+    V4EUnits mUnits;
+    V4EEditType mEditType;
+    bool mOnTop; // painted over the model
+    unsigned long mLineColor;
+    V4CMeasureSprite* mSprite = nullptr; // of mSpriteNode
+};
+
+// Draws the value text at a constant size, hides the measurement when an anchor is cut away, and
+// can be hit at its text.
+class V4CMeasureSprite final : public TSPRITE
+{
+public:
+    V4CMeasureSprite(e3_NODE* textNode, V4CMeasureMarkup* markup);
+
+    void DeleteThis() override;
+    bool HitTest(e3_HITTEST* hit, const MATRIX3D* matrix) override;
+    bool Render(e3_VIEWPORT* viewport, e3_NODE* node, e3_CONTEXT* context) override;
+
+    e3_LINK<e3_NODE> mTextNode;
+    V4CMeasureMarkup* mMarkup;
+
+protected:
+    ~V4CMeasureSprite() override = default;
+};

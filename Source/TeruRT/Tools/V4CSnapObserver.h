@@ -1,0 +1,35 @@
+// What the user may snap to, what lies under the cursor now, and what has been picked.
+#pragma once
+
+#include "Tools/V4CSelectObserver.h"
+#include "Tools/V4CSnap.h"
+
+#include <memory>
+#include <vector>
+
+class V4CSnapObserver : public V4CSelectObserver
+{
+public:
+    bool IsSnapObserver() const override { return true; }
+    virtual void ResetSnapObserver() { mSnaps.clear(); }    // forgets what has been picked
+    virtual void SetMarkupSelectEnable(bool) {}             // hits report measurements, too
+    virtual e3_NODE* GetHitNode() const { return nullptr; } // of the last mouse event
+
+    int NumberOfSnaps() const { return static_cast<int>(mSnaps.size()); }
+    V4CSnap* GetSnap(int index) const; // 0 is the oldest; null where there is none
+    void AddSnap(std::unique_ptr<V4CSnap> snap);
+    void ProcessBackspace(); // forgets the current snap and the newest picked one
+
+    int mTolerance3D = 20; // pixels around the cursor
+    std::unique_ptr<V4CSnap> mCurrentSnap;
+    unsigned long mHintColor = 0x0000FF; // 0x00BBGGRR; of new snaps and selected measurements
+    bool mSnap3D = true;                 // without it there are only free points
+    bool mSnapPoints3D = true;           // ends of straight edges
+    bool mSnapEdges3D = true;
+    bool mSnapSil3D = false; // a preference of the host that nothing reads
+    bool mSnapArcs3D = true;
+    std::vector<std::unique_ptr<V4CSnap>> mSnaps; // picked ones, the oldest first
+
+protected:
+    explicit V4CSnapObserver(V4CTeruInstance* instance) : V4CSelectObserver(instance) {}
+};

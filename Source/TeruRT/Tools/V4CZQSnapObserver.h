@@ -1,0 +1,29 @@
+// Finds the snap under the mouse on the scene engine, while the tool "Measure" is chosen: first on
+// the outline of the cross-section, then on the mesh that is hit.
+#pragma once
+
+#include "Tools/V4CSnapObserver.h"
+
+class V4CZQRenderContext;
+
+class V4CZQSnapObserver final : public V4CSnapObserver
+{
+public:
+    V4CZQSnapObserver(V4CTeruInstance* instance, V4CZQRenderContext* context, TSCENE3D* scene);
+    ~V4CZQSnapObserver() override;
+
+    void MouseEvent(long x, long y, unsigned long flags) override;
+    void ToolEvent(const wchar_t* name) override;
+    void KeyEvent(long key, unsigned long flags) override;
+    void ProcessPreferenceChange() override;
+    void SetActive(bool active) override;
+    void SetMarkupSelectEnable(bool enable) override { mMarkupSelectEnabled = enable; }
+    e3_NODE* GetHitNode() const override { return mHitNode; }
+
+private:
+    V4CZQRenderContext* const mRenderContext;
+    TSCENE3D* const mScene;
+    e3_LINK<e3_NODE> mHitNode;
+    bool mPreferencesRead = false;
+    bool mMarkupSelectEnabled = false;
+};
