@@ -29,8 +29,6 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 // --- Scene: enough for nodes to stand in one
 
-void TSCENE3D::DoneSmoothGroups() {}
-
 bool TSCENE3D::PrepareWidgets(e3_VIEWPORT*) { return false; }
 
 void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
@@ -49,9 +47,6 @@ int TSCENE3D::Create(e3_STREAM*, FILETYPE*, TSCENE3D**, uint32_t, CREATESCENESTR
 {
     return Unbuilt();
 }
-e3_WORD TSCENE3D::SetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-e3_WORD TSCENE3D::GetParam(int, e3_WORD, e3_VALUETYPE) { return Unbuilt(); }
-E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE*, uint32_t) { return Unbuilt(); }
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
@@ -86,14 +81,6 @@ void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
-uint32_t TSCENE3D::GetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::SetValueI(const e3_GUID*, const char*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::GetValueC(const e3_GUID*, const char*, char*, int) { return Unbuilt(); }
-bool TSCENE3D::SetValueC(const e3_GUID*, const char*, const char*) { return Unbuilt(); }
-float TSCENE3D::GetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
-bool TSCENE3D::SetValueF(const e3_GUID*, const char*, float) { return Unbuilt(); }
-bool TSCENE3D::GetValueW(const e3_GUID*, const char*, wchar_t*, int) { return Unbuilt(); }
-bool TSCENE3D::SetValueW(const e3_GUID*, const char*, const wchar_t*) { return Unbuilt(); }
 bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }

@@ -255,7 +255,9 @@ enum SCENE_BROADCAST : uint32_t {
 };
 
 struct CREATESCENESTRUCT {
-    wchar_t* callerText = nullptr;          // 256 characters, in which a module can leave a text
+    static constexpr int TEXTSIZE = 256;
+
+    wchar_t* callerText = nullptr;          // of that size: a module can leave a text in it
     const wchar_t* sceneParam303 = nullptr; // becomes the scene's e3_PARAM_SOURCETEXT
     e3_CONTEXT* context = nullptr;
     RENDER* render = nullptr; // to be shared; null: the scene makes its own

@@ -79,6 +79,13 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
         UpdateXSection();
 }
 
+void TSCENE3D::DoneSmoothGroups()
+{
+    for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
+        if (node->object && node->object->GetType() == e3_TYPE_MESH)
+            node->object->FlushGeometryCache(e3_CACHE_RENDERVERTICES);
+}
+
 void TSCENE3D::UpdateObjectsColors() { FlushGeometryCache(e3_CACHE_ONLIGHT); }
 
 void TSCENE3D::ResetObjects(e3_CONTEXT* context)
