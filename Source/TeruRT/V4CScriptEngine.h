@@ -6,13 +6,13 @@
 #include "include/V4CRuntime.h"
 
 #include "scripting/Engine.h"
-#include "Scripting/Modules/V4CWqGlobalComponent.h"
 #include "V4CInstanceObject.h"
 #include "V4CString.h"
 
 #include <memory>
 
 class V4COutboundVariant;
+class V4CWqGlobalComponent;
 class V4CWqNavigationEventHandler;
 class V4CWqScriptEngine;
 
@@ -26,8 +26,8 @@ public:
     V4CScriptEngine(const V4CScriptEngine&) = delete;
     virtual ~V4CScriptEngine();
 
-    virtual bool Init();
-    virtual void ShutDown();
+    bool Init();
+    void Stop();  // ends the script that runs, if any, and what scripts have scheduled
     void Poll();  // runs what scripts have scheduled
     void Reset(); // everything of scripts goes; while a script runs, when it has ended
     bool IsBusy() const { return engine && engine->isBusy(); }
@@ -37,14 +37,14 @@ public:
     void SuspendTimeout(bool suspend); // while the host is asked, or a model is loaded
 
     long EvalJS(const V4CString& text); // 0, or 1 when it failed
-    // Reports and clears an error, so that handlers and tasks go on. False when it failed.
-    bool EvalWithErrorHandling(const V4CString& text, long timeout);
-    void HandleESError();
-    // Calls a function of a script, such as a handler's onEvent, likewise.
-    bool CallWithErrorHandling(const QxCore::Variant& function, const QxCore::Array& args);
+    // These answer false when the script failed. Its error has been reported then, and cleared, so
+    // that handlers and tasks go on. A time-out of 0 means the engine's own.
+    bool EvalWithErrorHandling(const V4CString& text, long evalTimeout);
+    bool CallWithErrorHandling(const QxCore::Variant& function, const QxCore::Array& args,
+                               const QxCore::Variant& self);
 
-    virtual bool RunScript(V4CRuntimeStream* stream, bool reset, long timeout);
-    virtual bool RunStockScript(V4EStockScriptID script, bool reset, long timeout) = 0;
+    bool RunScript(V4CRuntimeStream* stream, bool reset, long runTimeout);
+    virtual bool RunStockScript(V4EStockScriptID script, bool reset, long runTimeout) = 0;
     virtual bool EnableDefaultNavigation() = 0;
     V4CWqNavigationEventHandler* GetNavigationEventHandler() const { return navigation.get(); }
 
@@ -58,22 +58,20 @@ public:
 
 protected:
     virtual bool InitModules() { return true; }
-    virtual bool InitGlobalEnvironment();
 
     std::unique_ptr<V4CWqNavigationEventHandler> navigation;
     std::unique_ptr<QxScript::Engine> engine;
 
 private:
-    class V4CScriptEngineCallback;
+    bool InitGlobalEnvironment();
+    void HandleESError();        // tells the host
+    bool Finish(bool succeeded); // what every run ends with
+    void DropGlobalContext();
 
-    void DropScriptObjects();
-
-    std::unique_ptr<V4CScriptEngineCallback> callback;
     QxCore::InterfacePtr<V4CWqScriptEngine> scriptEngineObject;
-    V4CWqGlobalComponent globalComponent;
+    const QxCore::InterfacePtr<V4CWqGlobalComponent> globalComponent;
     V4COutboundVariant* globalContext = nullptr; // one reference
     long timeout = DEFAULTTIMEOUT;
-    bool resetWaits = false; // for the end of the script that runs
 };
 
 // The holder of playback instances. All of them together register the classes that scripts
@@ -85,7 +83,7 @@ public:
     ~V4CPlaybackScriptEngine() override;
 
     bool EnableDefaultNavigation() override;
-    bool RunStockScript(V4EStockScriptID script, bool reset, long timeout) override;
+    bool RunStockScript(V4EStockScriptID script, bool reset, long runTimeout) override;
 
 protected:
     bool InitModules() override;

@@ -7,7 +7,8 @@
 // instance is in, lets no exception out, and deletes a retired instance when the outermost call
 // returns. From its retirement on no callback is called and no script runs.
 //
-// Its operations are in several files: V4CTeruInstance.cpp (life, forwarding, parameters),
+// Its operations are in several files: V4CTeruInstance.cpp (life, what others ask of it,
+// parameters), V4CHostOperations.cpp (what the view or the script engine does),
 // V4CHostCallbacks.cpp, V4CAnimationClock.cpp, V4CInputRouting.cpp, V4CTextOutlines.cpp,
 // V4CStandardCamera.cpp and V4CScriptValues.cpp.
 #pragma once
@@ -63,21 +64,56 @@ public:
     bool TimeStep(unsigned long milliseconds) override;
     long EvalJS(const wchar_t* script) override;
     long EvalJS(const char* script) override;
-    void SetApplicationScriptHandler(V4CTextHandler handler, void* clientData) override;
-    void SetApplicationCurrentToolHandler(V4CCurrentToolHandler handler, void* clientData) override;
-    void SetApplicationEnableToolHandler(V4CEnableToolHandler handler, void* clientData) override;
-    void SetApplicationPrintHandler(V4CTextHandler handler, void* clientData) override;
-    void SetApplicationDebugPrintHandler(V4CTextHandler handler, void* clientData) override;
-    void SetApplicationResourceRequestHandler(V4CResourceHandler handler,
-                                              void* clientData) override;
-    void SetApplicationMenuItemHandler(V4CMenuItemHandler handler, void* clientData) override;
+    void SetApplicationScriptHandler(V4CTextHandler handler, void* clientData) override
+    {
+        Set(callbacks.onHostScript, handler, clientData);
+    }
+    void SetApplicationCurrentToolHandler(V4CCurrentToolHandler handler, void* clientData) override
+    {
+        Set(callbacks.onCurrentTool, handler, clientData);
+    }
+    void SetApplicationEnableToolHandler(V4CEnableToolHandler handler, void* clientData) override
+    {
+        Set(callbacks.onEnableTool, handler, clientData);
+    }
+    void SetApplicationPrintHandler(V4CTextHandler handler, void* clientData) override
+    {
+        Set(callbacks.onPrint, handler, clientData);
+    }
+    void SetApplicationDebugPrintHandler(V4CTextHandler handler, void* clientData) override
+    {
+        Set(callbacks.onDebugPrint, handler, clientData);
+    }
+    void SetApplicationResourceRequestHandler(V4CResourceHandler handler, void* clientData) override
+    {
+        Set(callbacks.onResource, handler, clientData);
+    }
+    void SetApplicationMenuItemHandler(V4CMenuItemHandler handler, void* clientData) override
+    {
+        Set(callbacks.onMenuItem, handler, clientData);
+    }
     void SetApplicationMenuItemCheckedHandler(V4CMenuItemCheckedHandler handler,
-                                              void* clientData) override;
-    void SetApplicationToolButtonHandler(V4CToolButtonHandler handler, void* clientData) override;
+                                              void* clientData) override
+    {
+        Set(callbacks.onMenuItemChecked, handler, clientData);
+    }
+    void SetApplicationToolButtonHandler(V4CToolButtonHandler handler, void* clientData) override
+    {
+        Set(callbacks.onToolButton, handler, clientData);
+    }
     void SetApplicationMetaKeyStateHandler(V4CMetaKeyStateHandler handler,
-                                           void* clientData) override;
-    void SetApplicationParameterHandler(V4CParameterHandler handler, void* clientData) override;
-    void SetTextOutlineHandler(V4CTextOutlineHandler handler, void* clientData) override;
+                                           void* clientData) override
+    {
+        Set(callbacks.onMetaKeyState, handler, clientData);
+    }
+    void SetApplicationParameterHandler(V4CParameterHandler handler, void* clientData) override
+    {
+        Set(callbacks.onParameter, handler, clientData);
+    }
+    void SetTextOutlineHandler(V4CTextOutlineHandler handler, void* clientData) override
+    {
+        Set(callbacks.onTextOutline, handler, clientData);
+    }
     void MenuEvent(const wchar_t* name, bool checked) override;
     void ToolEvent(const wchar_t* name, V4ECustomButtonType type) override;
     void MouseEvent(long x, long y, unsigned long flags) override;
@@ -96,7 +132,10 @@ public:
     bool EnableDefaultNavigation() override;
     bool RunStockScript(V4EStockScriptID script, bool reset, long timeout) override;
     V4CRuntimeScriptVariant* GetGlobalScriptContext() override;
-    void SetApplicationScriptEventHandler(V4CScriptEventHandler handler, void* clientData) override;
+    void SetApplicationScriptEventHandler(V4CScriptEventHandler handler, void* clientData) override
+    {
+        Set(callbacks.onScriptEvent, handler, clientData);
+    }
     unsigned long GetRendererCount() override;
     long GetRendererInfo(unsigned long index, V4CRendererInfo& info) override;
     long SetCurrentRenderer(unsigned long index) override;
@@ -118,13 +157,28 @@ public:
     void MeasureSettingsChangeEvent() override;
     void PreferencesChangeEvent() override;
     void SetMeasurePointSelectedEventHandler(V4CMeasurePointHandler handler,
-                                             void* clientData) override;
-    void SetMeasureUpdateEventHandler(V4CMeasureUpdateHandler handler, void* clientData) override;
+                                             void* clientData) override
+    {
+        Set(callbacks.onMeasurePoint, handler, clientData);
+    }
+    void SetMeasureUpdateEventHandler(V4CMeasureUpdateHandler handler, void* clientData) override
+    {
+        Set(callbacks.onMeasureUpdate, handler, clientData);
+    }
     void SetApplicationPreferenceQueryHandler(V4CPreferenceHandler handler,
-                                              void* clientData) override;
+                                              void* clientData) override
+    {
+        Set(callbacks.onPreference, handler, clientData);
+    }
     void SetMeasureQuerySettingsHandler(V4CMeasureSettingsHandler handler,
-                                        void* clientData) override;
-    void SetMeasureStateChangeHandler(V4CMeasureStateHandler handler, void* clientData) override;
+                                        void* clientData) override
+    {
+        Set(callbacks.onMeasureSettings, handler, clientData);
+    }
+    void SetMeasureStateChangeHandler(V4CMeasureStateHandler handler, void* clientData) override
+    {
+        Set(callbacks.onMeasureState, handler, clientData);
+    }
     void HideViewport(GtkWidget* widget) override;
     bool SupportsTransform2D() override;
     void SetSpriteFromPixelBuffer(char* name, V4CPixelBuffer& buffer) override;
@@ -218,11 +272,14 @@ public:
     bool ExternCall(V4CRuntimeScriptVariant* thisObject, QxCore::Variant& function, long argc,
                     V4CRuntimeScriptVariant** argv, QxCore::Variant& result);
 
+    const QxCore::InterfacePtr<V4CInstanceRecord>& GetRecord() const { return record; }
+    bool IsRetired() const { return record->retired; }
+
     // Runs a host operation; a failure is the answer to an exception or on a retired instance.
     template<class Answer, class Body> Answer Serve(Answer failure, Body body)
     {
         const Call call(*this);
-        if (record->retired)
+        if (IsRetired())
             return failure;
         try {
             return body();
@@ -239,23 +296,63 @@ public:
     }
 
 private:
-    friend class V4CInstanceObject;
-
-    // Counts a call, and lets the outermost one delete a retired instance.
+    // Counts a call, and lets the outermost one delete a retired instance. Meanwhile the engine
+    // reports to the host's debug print, if there is one, in place of opening a box.
     class Call
     {
     public:
-        explicit Call(V4CTeruInstance& instance) : instance(instance) { ++instance.calls; }
+        explicit Call(V4CTeruInstance& instance);
         Call(const Call&) = delete;
         ~Call();
 
     private:
+        static void Report(const char* text);
+
+        static Call* innermost;
+
         V4CTeruInstance& instance;
+        Call* const outer;
+        const bool isReporting;
+        void (*const previousSink)(const char* text);
     };
 
     // A script's time-out stands still while the host is asked.
+    class Pause
+    {
+    public:
+        explicit Pause(const V4CTeruInstance& instance);
+        Pause(const Pause&) = delete;
+        ~Pause();
+
+    private:
+        const QxCore::InterfacePtr<V4CInstanceRecord> record;
+    };
     template<class Callback, class... Arguments>
-    auto Ask(const Callback& callback, Arguments&&... arguments);
+    auto Ask(const Callback& callback, Arguments&&... arguments) const
+    {
+        const Pause pause(*this);
+        return callback(std::forward<Arguments>(arguments)...);
+    }
+
+    // A retired instance stays silent.
+    template<class Handler>
+    void Set(V4CHostCallback<Handler>& callback, Handler handler, void* clientData)
+    {
+        if (!IsRetired())
+            callback = {clientData, handler};
+    }
+
+    // What the view or the script engine does for the host. Without it the answer is "missing".
+    template<class Answer, class Body> Answer InView(Answer missing, Body body)
+    {
+        return Serve(missing,
+                     [&]() -> Answer { return renderContext ? body(*renderContext) : missing; });
+    }
+    template<class Answer, class Body> Answer InScripts(Answer missing, Body body)
+    {
+        return Serve(missing,
+                     [&]() -> Answer { return scriptEngine ? body(*scriptEngine) : missing; });
+    }
 
     void ShutDown();
 
@@ -271,24 +368,26 @@ private:
     QxCore::InterfacePtr<V4CWqConsole> defaultConsoleObject;
     QxCore::InterfacePtr<V4CWqConsole> debugConsoleObject;
 
-    V4CHostCallback<V4CCurrentToolHandler> onCurrentTool;
-    V4CHostCallback<V4CEnableToolHandler> onEnableTool;
-    V4CHostCallback<V4CTextHandler> onHostScript;
-    V4CHostCallback<V4CTextHandler> onPrint;
-    V4CHostCallback<V4CTextHandler> onDebugPrint;
-    V4CHostCallback<V4CResourceHandler> onResource;
-    V4CHostCallback<V4CMenuItemHandler> onMenuItem;
-    V4CHostCallback<V4CMenuItemCheckedHandler> onMenuItemChecked;
-    V4CHostCallback<V4CParameterHandler> onParameter;
-    V4CHostCallback<V4CToolButtonHandler> onToolButton;
-    V4CHostCallback<V4CMetaKeyStateHandler> onMetaKeyState;
-    V4CHostCallback<V4CScriptEventHandler> onScriptEvent;
-    V4CHostCallback<V4CTextOutlineHandler> onTextOutline;
-    V4CHostCallback<V4CMeasurePointHandler> onMeasurePoint;
-    V4CHostCallback<V4CMeasureStateHandler> onMeasureState;
-    V4CHostCallback<V4CMeasureUpdateHandler> onMeasureUpdate;
-    V4CHostCallback<V4CMeasureSettingsHandler> onMeasureSettings;
-    V4CHostCallback<V4CPreferenceHandler> onPreference;
+    struct Callbacks {
+        V4CHostCallback<V4CCurrentToolHandler> onCurrentTool;
+        V4CHostCallback<V4CEnableToolHandler> onEnableTool;
+        V4CHostCallback<V4CTextHandler> onHostScript;
+        V4CHostCallback<V4CTextHandler> onPrint;
+        V4CHostCallback<V4CTextHandler> onDebugPrint;
+        V4CHostCallback<V4CResourceHandler> onResource;
+        V4CHostCallback<V4CMenuItemHandler> onMenuItem;
+        V4CHostCallback<V4CMenuItemCheckedHandler> onMenuItemChecked;
+        V4CHostCallback<V4CParameterHandler> onParameter;
+        V4CHostCallback<V4CToolButtonHandler> onToolButton;
+        V4CHostCallback<V4CMetaKeyStateHandler> onMetaKeyState;
+        V4CHostCallback<V4CScriptEventHandler> onScriptEvent;
+        V4CHostCallback<V4CTextOutlineHandler> onTextOutline;
+        V4CHostCallback<V4CMeasurePointHandler> onMeasurePoint;
+        V4CHostCallback<V4CMeasureStateHandler> onMeasureState;
+        V4CHostCallback<V4CMeasureUpdateHandler> onMeasureUpdate;
+        V4CHostCallback<V4CMeasureSettingsHandler> onMeasureSettings;
+        V4CHostCallback<V4CPreferenceHandler> onPreference;
+    } callbacks;
 
     // The animation clock, in seconds.
     double totalTime = 0; // since the first TimeStep
@@ -299,4 +398,5 @@ private:
     double animationTime = 0;
 
     bool forceUprightCamera = false;
+    int viewportsSet = 0; // the newest SetViewport wins over those around it
 };

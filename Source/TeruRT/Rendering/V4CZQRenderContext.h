@@ -129,6 +129,7 @@ public:
     // --- The child window
     GtkWidget* CreatePlatformWindow(GtkWidget* parent, long x, long y, unsigned long width,
                                     unsigned long height); // null without a display
+    void CloseWindow(); // for good: the host has given the instance up
     void MoveViewport(GtkWidget* parent, long x, long y, unsigned long width, unsigned long height);
     void UpdateSceneViewSize();
     static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind);

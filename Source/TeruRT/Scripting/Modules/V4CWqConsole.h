@@ -12,11 +12,10 @@ public:
     static V4CWqClass& Class();
 
     V4CWqConsole(V4CTeruInstance* instance, V4CConsole* console);
-    void Invalidate() { console = nullptr; } // the console ends; printing then does nothing
 
 private:
     void Print(Loose<QxCore::String> text);
     void PrintLine(std::optional<Loose<QxCore::String>> text);
 
-    V4CConsole* console;
+    V4CConsole* const console; // lives as long as the instance
 };

@@ -6,18 +6,14 @@
 #include "Live/QxLivePropertyManager.h"
 #include "V4CInstanceObject.h"
 
-class V4CScriptEngine;
-
 class V4CWqGlobalComponent final : public QxCore::LiveComponent, public V4CInstanceObject
 {
 public:
-    V4CWqGlobalComponent(V4CTeruInstance* instance, V4CScriptEngine* scriptEngine);
-    ~V4CWqGlobalComponent() override;
+    explicit V4CWqGlobalComponent(V4CTeruInstance* instance);
 
     int get(const QxCore::LiveObject& self, int id, QxCore::Variant& result,
             QxCore::Error* error) const override;
 
 private:
     QxCore::LivePropertyManager names;
-    V4CScriptEngine* const scriptEngine;
 };

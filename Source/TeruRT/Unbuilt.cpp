@@ -1,0 +1,768 @@
+// Stand-ins for operations of rooms that aren't built yet. They are weak: an operation takes the
+// place of its stand-in as soon as it is defined anywhere, and this file goes with the last room.
+// Most do nothing but say so.
+#include "GCore.h"
+#include "TeruRT.h"
+
+#include <cstdio>
+#include <source_location>
+
+#define WEAK __attribute__((weak))
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
+static void Unbuilt(std::source_location place = std::source_location::current())
+{
+    fprintf(stderr, "not built yet: %s\n", place.function_name());
+}
+
+// clang-format off: a line each
+
+#pragma weak _ZTV19V4CEdgeEndpointSnap
+#pragma weak _ZTI19V4CEdgeEndpointSnap
+#pragma weak _ZTS19V4CEdgeEndpointSnap
+#pragma weak _ZTV19V4CEdgeMidpointSnap
+#pragma weak _ZTI19V4CEdgeMidpointSnap
+#pragma weak _ZTS19V4CEdgeMidpointSnap
+#pragma weak _ZTV11V4CEdgeSnap
+#pragma weak _ZTI11V4CEdgeSnap
+#pragma weak _ZTS11V4CEdgeSnap
+#pragma weak _ZTV12V4CFreePoint
+#pragma weak _ZTI12V4CFreePoint
+#pragma weak _ZTS12V4CFreePoint
+#pragma weak _ZTV22V4CMeasureCommandState
+#pragma weak _ZTI22V4CMeasureCommandState
+#pragma weak _ZTS22V4CMeasureCommandState
+#pragma weak _ZTV22V4CMeasureEventHandler
+#pragma weak _ZTI22V4CMeasureEventHandler
+#pragma weak _ZTS22V4CMeasureEventHandler
+#pragma weak _ZTV16V4CMeasureMarkup
+#pragma weak _ZTI16V4CMeasureMarkup
+#pragma weak _ZTS16V4CMeasureMarkup
+#pragma weak _ZTV16V4CMeasureSprite
+#pragma weak _ZTI16V4CMeasureSprite
+#pragma weak _ZTS16V4CMeasureSprite
+#pragma weak _ZTV16V4CRenderContext
+#pragma weak _ZTI16V4CRenderContext
+#pragma weak _ZTS16V4CRenderContext
+#pragma weak _ZTV20V4CSilhoutteEdgeSnap
+#pragma weak _ZTI20V4CSilhoutteEdgeSnap
+#pragma weak _ZTS20V4CSilhoutteEdgeSnap
+#pragma weak _ZTV7V4CSnap
+#pragma weak _ZTI7V4CSnap
+#pragma weak _ZTS7V4CSnap
+#pragma weak _ZTV15V4CSnapObserver
+#pragma weak _ZTI15V4CSnapObserver
+#pragma weak _ZTS15V4CSnapObserver
+#pragma weak _ZTV15V4CTeruInstance
+#pragma weak _ZTI15V4CTeruInstance
+#pragma weak _ZTS15V4CTeruInstance
+#pragma weak _ZTV18V4CTransientAnchor
+#pragma weak _ZTI18V4CTransientAnchor
+#pragma weak _ZTS18V4CTransientAnchor
+#pragma weak _ZTV15V4CTransientArc
+#pragma weak _ZTI15V4CTransientArc
+#pragma weak _ZTS15V4CTransientArc
+#pragma weak _ZTV20V4CTransientGraphics
+#pragma weak _ZTI20V4CTransientGraphics
+#pragma weak _ZTS20V4CTransientGraphics
+#pragma weak _ZTV16V4CTransientLine
+#pragma weak _ZTI16V4CTransientLine
+#pragma weak _ZTS16V4CTransientLine
+#pragma weak _ZTV16V4CTransientNode
+#pragma weak _ZTI16V4CTransientNode
+#pragma weak _ZTS16V4CTransientNode
+#pragma weak _ZTV21V4CTransientPicture2D
+#pragma weak _ZTI21V4CTransientPicture2D
+#pragma weak _ZTS21V4CTransientPicture2D
+#pragma weak _ZTV16V4CWqApplication
+#pragma weak _ZTI16V4CWqApplication
+#pragma weak _ZTS16V4CWqApplication
+#pragma weak _ZTV15V4CWqBackground
+#pragma weak _ZTI15V4CWqBackground
+#pragma weak _ZTS15V4CWqBackground
+#pragma weak _ZTV14V4CWqBillboard
+#pragma weak _ZTI14V4CWqBillboard
+#pragma weak _ZTS14V4CWqBillboard
+#pragma weak _ZTV9V4CWqBone
+#pragma weak _ZTI9V4CWqBone
+#pragma weak _ZTS9V4CWqBone
+#pragma weak _ZTV16V4CWqBoundingBox
+#pragma weak _ZTI16V4CWqBoundingBox
+#pragma weak _ZTS16V4CWqBoundingBox
+#pragma weak _ZTV11V4CWqCamera
+#pragma weak _ZTI11V4CWqCamera
+#pragma weak _ZTS11V4CWqCamera
+#pragma weak _ZTV16V4CWqCameraEvent
+#pragma weak _ZTI16V4CWqCameraEvent
+#pragma weak _ZTS16V4CWqCameraEvent
+#pragma weak _ZTV23V4CWqCameraEventHandler
+#pragma weak _ZTI23V4CWqCameraEventHandler
+#pragma weak _ZTS23V4CWqCameraEventHandler
+#pragma weak _ZTV18V4CWqClippingPlane
+#pragma weak _ZTI18V4CWqClippingPlane
+#pragma weak _ZTS18V4CWqClippingPlane
+#pragma weak _ZTV15V4CWqCollection
+#pragma weak _ZTI15V4CWqCollection
+#pragma weak _ZTS15V4CWqCollection
+#pragma weak _ZTV10V4CWqColor
+#pragma weak _ZTI10V4CWqColor
+#pragma weak _ZTS10V4CWqColor
+#pragma weak _ZTV15V4CWqColorOwned
+#pragma weak _ZTI15V4CWqColorOwned
+#pragma weak _ZTS15V4CWqColorOwned
+#pragma weak _ZTV10V4CWqEvent
+#pragma weak _ZTI10V4CWqEvent
+#pragma weak _ZTS10V4CWqEvent
+#pragma weak _ZTV17V4CWqEventHandler
+#pragma weak _ZTI17V4CWqEventHandler
+#pragma weak _ZTS17V4CWqEventHandler
+#pragma weak _ZTV12V4CWqHitInfo
+#pragma weak _ZTI12V4CWqHitInfo
+#pragma weak _ZTS12V4CWqHitInfo
+#pragma weak _ZTV10V4CWqImage
+#pragma weak _ZTI10V4CWqImage
+#pragma weak _ZTS10V4CWqImage
+#pragma weak _ZTV13V4CWqKeyEvent
+#pragma weak _ZTI13V4CWqKeyEvent
+#pragma weak _ZTS13V4CWqKeyEvent
+#pragma weak _ZTV20V4CWqKeyEventHandler
+#pragma weak _ZTI20V4CWqKeyEventHandler
+#pragma weak _ZTS20V4CWqKeyEventHandler
+#pragma weak _ZTV10V4CWqLight
+#pragma weak _ZTI10V4CWqLight
+#pragma weak _ZTS10V4CWqLight
+#pragma weak _ZTV18V4CWqMainAnimation
+#pragma weak _ZTI18V4CWqMainAnimation
+#pragma weak _ZTS18V4CWqMainAnimation
+#pragma weak _ZTV13V4CWqMaterial
+#pragma weak _ZTI13V4CWqMaterial
+#pragma weak _ZTS13V4CWqMaterial
+#pragma weak _ZTV14V4CWqMatrix4x4
+#pragma weak _ZTI14V4CWqMatrix4x4
+#pragma weak _ZTS14V4CWqMatrix4x4
+#pragma weak _ZTV19V4CWqMatrix4x4Owned
+#pragma weak _ZTI19V4CWqMatrix4x4Owned
+#pragma weak _ZTS19V4CWqMatrix4x4Owned
+#pragma weak _ZTV14V4CWqMenuEvent
+#pragma weak _ZTI14V4CWqMenuEvent
+#pragma weak _ZTS14V4CWqMenuEvent
+#pragma weak _ZTV21V4CWqMenuEventHandler
+#pragma weak _ZTI21V4CWqMenuEventHandler
+#pragma weak _ZTS21V4CWqMenuEventHandler
+#pragma weak _ZTV9V4CWqMesh
+#pragma weak _ZTI9V4CWqMesh
+#pragma weak _ZTS9V4CWqMesh
+#pragma weak _ZTV15V4CWqMouseEvent
+#pragma weak _ZTI15V4CWqMouseEvent
+#pragma weak _ZTS15V4CWqMouseEvent
+#pragma weak _ZTV22V4CWqMouseEventHandler
+#pragma weak _ZTI22V4CWqMouseEventHandler
+#pragma weak _ZTS22V4CWqMouseEventHandler
+#pragma weak _ZTV10V4CWqNode3
+#pragma weak _ZTI10V4CWqNode3
+#pragma weak _ZTS10V4CWqNode3
+#pragma weak _ZTV15V4CWqQuaternion
+#pragma weak _ZTI15V4CWqQuaternion
+#pragma weak _ZTS15V4CWqQuaternion
+#pragma weak _ZTV16V4CWqRenderEvent
+#pragma weak _ZTI16V4CWqRenderEvent
+#pragma weak _ZTS16V4CWqRenderEvent
+#pragma weak _ZTV23V4CWqRenderEventHandler
+#pragma weak _ZTI23V4CWqRenderEventHandler
+#pragma weak _ZTS23V4CWqRenderEventHandler
+#pragma weak _ZTV18V4CWqRenderOptions
+#pragma weak _ZTI18V4CWqRenderOptions
+#pragma weak _ZTS18V4CWqRenderOptions
+#pragma weak _ZTV13V4CWqResource
+#pragma weak _ZTI13V4CWqResource
+#pragma weak _ZTS13V4CWqResource
+#pragma weak _ZTV10V4CWqScene
+#pragma weak _ZTI10V4CWqScene
+#pragma weak _ZTS10V4CWqScene
+#pragma weak _ZTV11V4CWqSprite
+#pragma weak _ZTI11V4CWqSprite
+#pragma weak _ZTS11V4CWqSprite
+#pragma weak _ZTV12V4CWqTexture
+#pragma weak _ZTI12V4CWqTexture
+#pragma weak _ZTS12V4CWqTexture
+#pragma weak _ZTV14V4CWqTimeEvent
+#pragma weak _ZTI14V4CWqTimeEvent
+#pragma weak _ZTS14V4CWqTimeEvent
+#pragma weak _ZTV21V4CWqTimeEventHandler
+#pragma weak _ZTI21V4CWqTimeEventHandler
+#pragma weak _ZTS21V4CWqTimeEventHandler
+#pragma weak _ZTV14V4CWqToolEvent
+#pragma weak _ZTI14V4CWqToolEvent
+#pragma weak _ZTS14V4CWqToolEvent
+#pragma weak _ZTV21V4CWqToolEventHandler
+#pragma weak _ZTI21V4CWqToolEventHandler
+#pragma weak _ZTS21V4CWqToolEventHandler
+#pragma weak _ZTV12V4CWqVector3
+#pragma weak _ZTI12V4CWqVector3
+#pragma weak _ZTS12V4CWqVector3
+#pragma weak _ZTV17V4CWqVector3Owned
+#pragma weak _ZTI17V4CWqVector3Owned
+#pragma weak _ZTS17V4CWqVector3Owned
+#pragma weak _ZTV9V4CWqView
+#pragma weak _ZTI9V4CWqView
+#pragma weak _ZTS9V4CWqView
+#pragma weak _ZTV20V4CZQCrossOverStream
+#pragma weak _ZTI20V4CZQCrossOverStream
+#pragma weak _ZTS20V4CZQCrossOverStream
+#pragma weak _ZTV18V4CZQRenderContext
+#pragma weak _ZTI18V4CZQRenderContext
+#pragma weak _ZTS18V4CZQRenderContext
+#pragma weak _ZTV17V4CZQSnapObserver
+#pragma weak _ZTI17V4CZQSnapObserver
+#pragma weak _ZTS17V4CZQSnapObserver
+
+// --- V4CTransientLine
+WEAK V4CTransientLine::V4CTransientLine(V4CTransientItemGroup * group, const POINT3D & p0, const POINT3D & p1, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
+WEAK V4CTransientLine::~V4CTransientLine() {}
+
+// --- V4CTransientArc
+WEAK V4CTransientArc::V4CTransientArc(V4CTransientItemGroup * group, const POINT3D & centre, const POINT3D & start, const POINT3D & end, float radius, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
+WEAK V4CTransientArc::~V4CTransientArc() {}
+
+// --- V4CTransientAnchor
+WEAK V4CTransientAnchor::V4CTransientAnchor(V4CTransientItemGroup * group, const POINT3D & point, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
+WEAK V4CTransientAnchor::~V4CTransientAnchor() {}
+
+// --- V4CTransientNode
+WEAK V4CTransientNode::V4CTransientNode(V4CTransientItemGroup * group, V4CMeasureMarkup * markup) : V4CTransientItem(group, 0, 1, 0), markup(markup) {}
+WEAK V4CTransientNode::~V4CTransientNode() {}
+
+// --- V4CTransientPicture2D
+WEAK V4CTransientPicture2D::V4CTransientPicture2D(V4CTransientItemGroup * group, TSCENE3D * scene, TPicture * picture) : V4CTransientItem(group, 0, 1, 0) {}
+WEAK V4CTransientPicture2D::~V4CTransientPicture2D() {}
+WEAK auto V4CTransientPicture2D::SetPicture(TPicture *) -> void { Unbuilt(); }
+
+// --- V4CTransientItemGroup
+WEAK V4CTransientItemGroup::~V4CTransientItemGroup() {}
+WEAK auto V4CTransientItemGroup::GetSprite(TSCENE3D *) -> TSPRITE * { Unbuilt(); return {}; }
+WEAK auto V4CTransientItemGroup::ItemRemoved() -> void { Unbuilt(); }
+
+// --- V4CTransientGraphics
+WEAK V4CTransientGraphics::V4CTransientGraphics(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : instance(instance), context(context), scene(scene) {}
+WEAK V4CTransientGraphics::~V4CTransientGraphics() {}
+WEAK auto V4CTransientGraphics::AddTransientGroup(const char *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::DeleteTransientGroup(const char *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::ClearTransientGroup(const char *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::ClearLastTransientItem(const char *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::GetItemGroup(const char *) -> V4CTransientItemGroup * { Unbuilt(); return {}; }
+WEAK auto V4CTransientGraphics::AddLine(const char *, const POINT3D &, const POINT3D &, unsigned long, int, int) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::AddArc(const char *, const POINT3D &, const POINT3D &, const POINT3D &, float, unsigned long, int, int) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::AddAnchor(const char *, const POINT3D &, unsigned long, int, int) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::AddText(const char *, const POINT3D &, const char *, unsigned long, int) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::AddMarkupNode(const char *, V4CMeasureMarkup *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::SetPicture2D(const char *, TPicture *) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::PositionPicture2D(const char *, float, float) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::ShowPicture2D(const char *, bool) -> void { Unbuilt(); }
+WEAK auto V4CTransientGraphics::ProcessDirtyGraphics() -> void { Unbuilt(); }
+
+// --- V4CZQCrossOverStream
+WEAK V4CZQCrossOverStream::V4CZQCrossOverStream(V4CTeruInstance * instance, V4CRuntimeStream * stream) : V4CInstanceObject(instance), stream(stream) {}
+WEAK V4CZQCrossOverStream::~V4CZQCrossOverStream() {}
+WEAK auto V4CZQCrossOverStream::Seek(int, seek_modes) -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::GetPos() -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::GetSize() -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::Read(void *, int) -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::Write(const void *, int) -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::_GetFileName() -> const wchar_t * { Unbuilt(); return {}; }
+WEAK auto V4CZQCrossOverStream::Error(const char *) -> void { Unbuilt(); }
+
+// --- V4CRenderContext
+WEAK auto V4CRenderContext::LoadSceneFromResource(const V4CString &, bool) -> bool { Unbuilt(); return {}; }
+
+// --- V4CZQRenderContext
+WEAK V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance * instance, GtkWidget * parent, long x, long y, unsigned long width, unsigned long height, double widthInPoints, double heightInPoints) : V4CRenderContext(instance) {}
+WEAK V4CZQRenderContext::~V4CZQRenderContext() {}
+WEAK auto V4CZQRenderContext::Resize(long, long) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::Update() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RenderTimeSlice() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetRendererCount() -> unsigned long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetRendererInfo(unsigned long, V4CRendererInfo &) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetCurrentRenderer(unsigned long) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetCurrentRendererInfo(V4CRendererInfo &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetDefaultRendererInfo(V4CRendererInfo &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::SetDriver(const char *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SupportsTransform2D() -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetParameter(V4EParameterSelector, void *, void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetParameter(V4EParameterSelector, void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::LoadObject(e3_NODE **, V4CRuntimeStream *, bool, V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SaveObject(V4CRuntimeStream *, V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::ConvertObject(V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetWqScene(QxCore::Variant &) -> int { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetWqScene() -> V4CWqScene * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetViewport(GtkWidget *, long, long, unsigned long, unsigned long, double, double, long, long, unsigned long, unsigned long) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::HideViewport(GtkWidget *) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RemapMouseCoordinates(long &, long &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetViewportSizeInPixels(unsigned long &, unsigned long &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetCamera(V4CCameraInfo &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::alignXS(POINT3D &, POINT3D &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::CapturePixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::SetSpriteFromPixelBuffer(char *, V4CPixelBuffer &) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetNumChildren(void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNthChild(void *, long) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNodeByName(const char *) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetParent(void *) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNodeParam(void *, V4ENodeParam, void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetNodeParam(void *, V4ENodeParam, void *, bool) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetNodeChangeHandler(V4CNodeChangeHandler, void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetSelectedNode(long, long) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::ZoomToNode(void *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNumChildrenFiltered(void *, V4ENodeFilter) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNthChildFiltered(void *, long, V4ENodeFilter) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetSceneRoot() -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::IsNodeTypeOf(void *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNumNodes() -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNthNode(long) -> void * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetViewportSizeInPoints(double &, double &) const -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::InvalidateWqScene() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetUnitsFromFile() -> V4EUnits { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::Visible() const -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::Render() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::ActivateForRendering(bool) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::PrepareLightsAndMaterials() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::AddDefaultLights() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::AddInfiniteLight(POINT3D, float) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RemoveDefaultLights() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::GetDefaultLightCollection() -> e3_COLLECTION * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetDriverCollection() -> e3_COLLECTION * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::FindValidRenderer(const char *, V4CRendererInfo &) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::IsValidDriver(const char *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::SetRequestedDriver(const char *) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RetireDriver() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::ManageBackgroundImage() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::QualifyRenderers() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::RendererQualified(const char *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::FilterNode(void *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::AnyFilteredChildren(e3_NODE *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetNumberOfRootNodes() -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetRootNodeAt(long) -> e3_NODE * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetMeshParam(e3_MESH *, V4ENodeParam, void *) -> long { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings *) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::PostProcessScene() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::CreateTMControllers() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::UpdateTMControllers() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::updateXS() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::CreatePlatformWindow(GtkWidget *, long, long, unsigned long, unsigned long) -> GtkWidget * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::CloseWindow() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::MoveViewport(GtkWidget *, long, long, unsigned long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::UpdateSceneViewSize() -> void { Unbuilt(); }
+WEAK auto V4CZQRenderContext::Gdk_Window(GtkWidget *, int) -> _GdkDrawable * { Unbuilt(); return {}; }
+WEAK auto V4CZQRenderContext::GetPluginPath(V4CString &) -> bool { Unbuilt(); return {}; }
+
+// --- V4CWqApplication
+WEAK auto V4CWqApplication::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqApplication::V4CWqApplication(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
+WEAK V4CWqApplication::~V4CWqApplication() {}
+WEAK auto V4CWqApplication::MouseEvent(unsigned long, unsigned long, long, long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::KeyEvent(unsigned long, unsigned long, long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::TimeEvent(double, double) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::MenuEvent(const wchar_t *, bool) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::RenderEvent(unsigned long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::ToolEvent(unsigned long, unsigned long, const wchar_t *, V4ECustomButtonType) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqApplication::GetTimeEventHandlerCount() const -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqApplication::DropHandlers() -> void { Unbuilt(); }
+
+// --- V4CWqBillboard
+WEAK auto V4CWqBillboard::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqBillboard::V4CWqBillboard() : V4CWqObject(Class()) {}
+WEAK V4CWqBillboard::~V4CWqBillboard() {}
+WEAK auto V4CWqBillboard::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqNode3
+WEAK auto V4CWqNode3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqNode3::V4CWqNode3(V4CTeruInstance * instance, e3_NODE * node) : V4CWqSceneObject(Class(), instance, node), hasWireframeColor(false) {}
+WEAK V4CWqNode3::~V4CWqNode3() {}
+WEAK auto V4CWqNode3::GetLiveObjectForNode(e3_NODE *, V4CTeruInstance *) -> V4CWqNode3 * { Unbuilt(); return {}; }
+WEAK auto V4CWqNode3::GetNode() const -> e3_NODE * { Unbuilt(); return {}; }
+WEAK V4CWqNode3::V4CWqNode3(V4CWqClass & type, V4CTeruInstance * instance, e3_NODE * node) : V4CWqSceneObject(type, instance, node), hasWireframeColor(true) {}
+
+// --- V4CWqBone
+WEAK auto V4CWqBone::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqBone::V4CWqBone(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
+WEAK auto V4CWqBone::AfterPut() -> void { Unbuilt(); }
+
+// --- V4CWqSprite
+WEAK auto V4CWqSprite::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqSprite::V4CWqSprite(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
+WEAK auto V4CWqSprite::AfterPut() -> void { Unbuilt(); }
+
+// --- V4CWqBoundingBox
+WEAK auto V4CWqBoundingBox::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqBoundingBox::V4CWqBoundingBox(const BOX3D & box) : V4CWqObject(Class()) {}
+WEAK V4CWqBoundingBox::~V4CWqBoundingBox() {}
+WEAK auto V4CWqBoundingBox::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqCamera
+WEAK auto V4CWqCamera::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqCamera::V4CWqCamera(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
+WEAK V4CWqCamera::~V4CWqCamera() {}
+WEAK auto V4CWqCamera::GetCamera() const -> e3_CAMERA * { Unbuilt(); return {}; }
+WEAK auto V4CWqCamera::GetUserFOV() const -> double { Unbuilt(); return {}; }
+WEAK auto V4CWqCamera::SetUserFOV(double) -> void { Unbuilt(); }
+WEAK auto V4CWqCamera::GetBindingSizeInPoints(double, double) const -> double { Unbuilt(); return {}; }
+WEAK auto V4CWqCamera::UpdateCameraParameters(double, double) -> void { Unbuilt(); }
+
+// --- V4CWqCollection
+WEAK auto V4CWqCollection::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqCollection::V4CWqCollection(V4CTeruInstance * instance, V4CWqCollection::Kind kind) : V4CWqObject(Class(), instance), kind(kind) {}
+WEAK auto V4CWqCollection::GetCount() const -> int { Unbuilt(); return {}; }
+
+// --- V4CWqColor
+WEAK auto V4CWqColor::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK auto V4CWqColor::getColorRef() const -> uint32_t { Unbuilt(); return {}; }
+WEAK auto V4CWqColor::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqColorOwned
+WEAK V4CWqColorOwned::V4CWqColorOwned(V4CTeruInstance * instance, e3_GENERIC * object, long selector, bool isSceneColor) : V4CWqColor(instance), object(object), selector(selector), isSceneColor(isSceneColor) {}
+WEAK auto V4CWqColorOwned::Set3(float, float, float) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CWqColorOwned::Get3(float &, float &, float &) const -> bool { Unbuilt(); return {}; }
+
+// --- V4CWqEventHandler
+WEAK auto V4CWqEventHandler::Class() -> V4CWqClass & { static V4CWqClass type("EventHandler"); return type; }
+WEAK auto V4CWqEventHandler::FireEvent(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqMouseEventHandler
+WEAK auto V4CWqMouseEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMouseEventHandler::V4CWqMouseEventHandler() : V4CWqEventHandler(Class()) {}
+WEAK V4CWqMouseEventHandler::~V4CWqMouseEventHandler() {}
+
+// --- V4CWqKeyEventHandler
+WEAK auto V4CWqKeyEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqKeyEventHandler::V4CWqKeyEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqTimeEventHandler
+WEAK auto V4CWqTimeEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqTimeEventHandler::V4CWqTimeEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqMenuEventHandler
+WEAK auto V4CWqMenuEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMenuEventHandler::V4CWqMenuEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqRenderEventHandler
+WEAK auto V4CWqRenderEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqRenderEventHandler::V4CWqRenderEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqToolEventHandler
+WEAK auto V4CWqToolEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqToolEventHandler::V4CWqToolEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqCameraEventHandler
+WEAK auto V4CWqCameraEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqCameraEventHandler::V4CWqCameraEventHandler() : V4CWqEventHandler(Class()) {}
+
+// --- V4CWqEvent
+WEAK V4CWqEvent::~V4CWqEvent() {}
+WEAK V4CWqEvent::V4CWqEvent(V4CWqClass & type, V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqObject(type, instance), canvas(canvas) {}
+
+// --- V4CWqMouseEvent
+WEAK auto V4CWqMouseEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMouseEvent::V4CWqMouseEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqMouseEvent::InitEvent(unsigned int, unsigned int, long, long, unsigned long) -> void { Unbuilt(); }
+
+// --- V4CWqKeyEvent
+WEAK auto V4CWqKeyEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqKeyEvent::V4CWqKeyEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqKeyEvent::InitEvent(unsigned int, unsigned int, long, unsigned long) -> void { Unbuilt(); }
+
+// --- V4CWqTimeEvent
+WEAK auto V4CWqTimeEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqTimeEvent::V4CWqTimeEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqTimeEvent::InitEvent(double, double) -> void { Unbuilt(); }
+
+// --- V4CWqMenuEvent
+WEAK auto V4CWqMenuEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMenuEvent::V4CWqMenuEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqMenuEvent::InitEvent(const QxCore::String &, bool) -> void { Unbuilt(); }
+
+// --- V4CWqRenderEvent
+WEAK auto V4CWqRenderEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqRenderEvent::V4CWqRenderEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqRenderEvent::InitEvent(unsigned int, unsigned int) -> void { Unbuilt(); }
+
+// --- V4CWqToolEvent
+WEAK auto V4CWqToolEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqToolEvent::V4CWqToolEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK auto V4CWqToolEvent::InitEvent(unsigned int, unsigned int, const QxCore::String &) -> void { Unbuilt(); }
+
+// --- V4CWqCameraEvent
+WEAK auto V4CWqCameraEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqCameraEvent::V4CWqCameraEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
+WEAK V4CWqCameraEvent::~V4CWqCameraEvent() {}
+WEAK auto V4CWqCameraEvent::InitEvent(bool, const V4CCameraInfo &) -> void { Unbuilt(); }
+
+// --- V4CWqHitInfo
+WEAK auto V4CWqHitInfo::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqHitInfo::V4CWqHitInfo(V4CTeruInstance * instance, const e3_HITTESTITEM & item) : V4CWqObject(Class(), instance), distance(0) {}
+WEAK V4CWqHitInfo::~V4CWqHitInfo() {}
+
+// --- V4CWqImage
+WEAK auto V4CWqImage::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqImage::V4CWqImage(V4CTeruInstance * instance, e3_PICTURE * picture) : V4CWqObject(Class(), instance) {}
+WEAK V4CWqImage::~V4CWqImage() {}
+WEAK auto V4CWqImage::SetPicture(e3_PICTURE *) -> void { Unbuilt(); }
+WEAK auto V4CWqImage::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqImage::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqLight
+WEAK auto V4CWqLight::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqLight::V4CWqLight(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
+WEAK V4CWqLight::~V4CWqLight() {}
+WEAK auto V4CWqLight::GetLight() const -> LIGHT3D * { Unbuilt(); return {}; }
+
+// --- V4CWqMainAnimation
+WEAK auto V4CWqMainAnimation::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMainAnimation::V4CWqMainAnimation(V4CTeruInstance * instance, e3_MAINRANGE * range) : V4CWqObject(Class(), instance), range(range) {}
+
+// --- V4CWqMaterial
+WEAK auto V4CWqMaterial::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMaterial::V4CWqMaterial(V4CTeruInstance * instance, e3_MATERIAL * material) : V4CWqSceneObject(Class(), instance, nullptr) {}
+WEAK V4CWqMaterial::~V4CWqMaterial() {}
+WEAK auto V4CWqMaterial::GetMaterial() const -> e3_MATERIAL * { Unbuilt(); return {}; }
+
+// --- V4CWqMatrix4x4
+WEAK auto V4CWqMatrix4x4::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK auto V4CWqMatrix4x4::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqMatrix4x4Owned
+WEAK V4CWqMatrix4x4Owned::V4CWqMatrix4x4Owned(V4CTeruInstance * instance, e3_NODE * node) : V4CWqMatrix4x4(instance), node(node) {}
+WEAK auto V4CWqMatrix4x4Owned::GetMatrix3D(MATRIX3D &) const -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqMatrix4x4Owned::SetMatrix3D(const MATRIX3D &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqMesh
+WEAK auto V4CWqMesh::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqMesh::V4CWqMesh(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
+WEAK V4CWqMesh::~V4CWqMesh() {}
+WEAK V4CWqMesh::V4CWqMesh(V4CWqClass & type, V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(type, instance, node) {}
+
+// --- V4CWqClippingPlane
+WEAK auto V4CWqClippingPlane::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqClippingPlane::V4CWqClippingPlane(V4CTeruInstance * instance, e3_NODE * node) : V4CWqMesh(Class(), instance, node) {}
+
+// --- V4CWqNavigationEventHandler
+WEAK V4CWqNavigationEventHandler::V4CWqNavigationEventHandler(V4CTeruInstance * instance) : V4CInstanceObject(instance) {}
+WEAK auto V4CWqNavigationEventHandler::OnToolEvent(const V4CWqToolEvent &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::OnCameraEvent(const V4CWqCameraEvent &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::Init() -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::RotateLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::PanLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::ZoomLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::WalkLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::StrafeLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+WEAK auto V4CWqNavigationEventHandler::TiltLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
+
+// --- V4CWqQuaternion
+WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqQuaternion::V4CWqQuaternion() : V4CWqObject(Class()) {}
+WEAK V4CWqQuaternion::V4CWqQuaternion(const QUAT & value) : V4CWqObject(Class()) {}
+WEAK auto V4CWqQuaternion::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqRenderOptions
+WEAK auto V4CWqRenderOptions::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqRenderOptions::V4CWqRenderOptions(V4CTeruInstance * instance, TSCENE3D * scene) : V4CWqObject(Class(), instance) {}
+WEAK V4CWqRenderOptions::~V4CWqRenderOptions() {}
+
+// --- V4CWqResource
+WEAK auto V4CWqResource::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqResource::V4CWqResource() : V4CWqObject(Class()) {}
+WEAK V4CWqResource::~V4CWqResource() {}
+WEAK auto V4CWqResource::GetStream() const -> V4CRuntimeStream * { Unbuilt(); return {}; }
+WEAK auto V4CWqResource::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqScene
+WEAK auto V4CWqScene::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqScene::V4CWqScene(V4CTeruInstance * instance, TSCENE3D * scene) : V4CWqObject(Class(), instance) {}
+WEAK V4CWqScene::~V4CWqScene() {}
+WEAK auto V4CWqScene::UpdateCollections() -> void { Unbuilt(); }
+WEAK auto V4CWqScene::UpdateScreen(unsigned int) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::GetAnimationInfo(V4CAnimationInfo *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::SetAnimationCurrentTime(double) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetAnimationLength() -> float { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetLightCount() const -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetLightingInfo(V4CLightingInfo *) const -> void { Unbuilt(); }
+WEAK auto V4CWqScene::SetLightingScheme(V4ELightingScheme) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::GetRenderFPS() -> float { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetDriverName(V4CString &) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::UpdateCurrentCamera(double, double) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::GetActiveE3CameraNode() -> e3_NODE * { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetActiveE3Camera() -> e3_CAMERA * { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetActiveE3Viewport() -> e3_VIEWPORT * { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetCameraPoints(e3_NODE *, _point3d &, _point3d &, _point3d &, MATRIX3D *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetCamera() -> V4CWqNode3 * { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::SetCamera(V4CWqNode3 *) -> QxCore::ErrorCode { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetBoundingBox(POINT3D *, POINT3D *) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::GetLengthUnits() const -> double { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::GetBackgroundColor() const -> QxCore::InterfacePtr<V4CWqColor> { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::SetBackgroundColor(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqScene::SetBackgroundImage(V4CWqImage *) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::RemoveClippingPlane(e3_NODE *) -> void { Unbuilt(); }
+WEAK auto V4CWqScene::HitTest(long, long) -> e3_NODE * { Unbuilt(); return {}; }
+
+// --- V4CWqTexture
+WEAK auto V4CWqTexture::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqTexture::V4CWqTexture(V4CTeruInstance * instance, e3_MATERIAL * material, int slot) : V4CWqObject(Class(), instance), material(material), slot(slot) {}
+
+// --- V4CWqVector3
+WEAK auto V4CWqVector3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK auto V4CWqVector3::Get() const -> POINT3D { Unbuilt(); return {}; }
+WEAK auto V4CWqVector3::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
+WEAK auto V4CWqVector3::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
+
+// --- V4CWqVector3Owned
+WEAK V4CWqVector3Owned::V4CWqVector3Owned(V4CTeruInstance * instance, e3_NODE * node, V4CWqVector3Owned::V4EOwnedVectorType kind) : V4CWqVector3(instance), node(node), kind(kind) {}
+WEAK auto V4CWqVector3Owned::Set3(const POINT3D &) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {}; }
+
+// --- V4CWqBackground
+WEAK auto V4CWqBackground::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqBackground::V4CWqBackground(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
+
+// --- V4CWqView
+WEAK auto V4CWqView::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
+WEAK V4CWqView::V4CWqView(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
+
+// --- V4CMeasureMarkup
+WEAK V4CMeasureMarkup::~V4CMeasureMarkup() {}
+WEAK auto V4CMeasureMarkup::OnRepaint(const POINT3D &) -> void { Unbuilt(); }
+WEAK auto V4CMeasureMarkup::refresh() -> void { Unbuilt(); }
+WEAK auto V4CMeasureMarkup::GetMarkupColor() const -> unsigned long { Unbuilt(); return {}; }
+WEAK auto V4CMeasureMarkup::UpdateValuePosition(const POINT3D &, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureMarkup::GetMarkupDefinition(V4CMeasureMarkupDefinition *) const -> void { Unbuilt(); }
+WEAK V4CMeasureMarkup::V4CMeasureMarkup(V4CMeasureCommandState * state, const POINT3D & normal, const POINT3D & anchor1, const POINT3D & direction1, const POINT3D & anchor2, const POINT3D & direction2, const POINT3D & textDirection, const POINT3D & textVertical, const POINT3D & valuePoint, double value, V4EUnits units, V4EEditType editType, bool onTop) : mCommandState(state), mValue(value), mUnits(units), mEditType(editType), mOnTop(onTop), mLineColor(0) {}
+
+// --- V4CMeasureSprite
+WEAK V4CMeasureSprite::V4CMeasureSprite(e3_NODE * textNode, V4CMeasureMarkup * markup) : TSPRITE(nullptr), mMarkup(markup) {}
+WEAK auto V4CMeasureSprite::DeleteThis() -> void { Unbuilt(); }
+WEAK auto V4CMeasureSprite::HitTest(e3_HITTEST *, const MATRIX3D *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CMeasureSprite::Render(e3_VIEWPORT *, e3_NODE *, e3_CONTEXT *) -> bool { Unbuilt(); return {}; }
+
+// --- V4CSnap
+WEAK auto V4CSnap::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
+WEAK auto V4CSnap::InferenceTest(const RAY3D *, float, const e3_HITTESTITEM *, e3_NODE *, const V4CSnapObserver *, bool) -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+WEAK V4CSnap::V4CSnap(V4CSnap::V4CSnapType type, std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : mType(type), mGeometry(std::move(geometry)), mNode(node), mNormal(normal) {}
+WEAK V4CSnap::V4CSnap(const V4CSnap & other) : mType(other.mType) {}
+
+// --- V4CEdgeSnap
+WEAK V4CEdgeSnap::V4CEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & point, const POINT3D & normal) : V4CSnap(kEdge, std::move(geometry), node, normal), mPoint(point) {}
+WEAK auto V4CEdgeSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+
+// --- V4CEdgeEndpointSnap
+WEAK V4CEdgeEndpointSnap::V4CEdgeEndpointSnap(std::unique_ptr<V4CSnapGeometry> geometry, bool firstEnd, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdgeEndpoint, std::move(geometry), node, normal), mFirstEnd(firstEnd) {}
+WEAK auto V4CEdgeEndpointSnap::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
+WEAK auto V4CEdgeEndpointSnap::GetSnapPoint() const -> POINT3D { Unbuilt(); return {}; }
+WEAK auto V4CEdgeEndpointSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+
+// --- V4CFreePoint
+WEAK V4CFreePoint::V4CFreePoint(const POINT3D & point, e3_NODE * node, const POINT3D & normal, const POINT3D & faceCorner) : V4CSnap(kFreePoint, nullptr, node, normal), mPoint(point), mFaceCorner(faceCorner) {}
+WEAK auto V4CFreePoint::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
+WEAK auto V4CFreePoint::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+
+// --- V4CEdgeMidpointSnap
+WEAK V4CEdgeMidpointSnap::V4CEdgeMidpointSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdgeEndpoint, std::move(geometry), node, normal) {}
+WEAK auto V4CEdgeMidpointSnap::GetSnapPoint() const -> POINT3D { Unbuilt(); return {}; }
+WEAK auto V4CEdgeMidpointSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+
+// --- V4CSilhoutteEdgeSnap
+WEAK V4CSilhoutteEdgeSnap::V4CSilhoutteEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdge, std::move(geometry), node, normal) {}
+WEAK auto V4CSilhoutteEdgeSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
+
+// --- V4CMeasureCommandState
+WEAK V4CMeasureCommandState::V4CMeasureCommandState(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : mRenderContext(context), mScene(scene), mInstance(instance) {}
+WEAK V4CMeasureCommandState::~V4CMeasureCommandState() {}
+WEAK auto V4CMeasureCommandState::ProcessReset(bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::ProcessMove(V4CSnap *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::ProcessMove(float, float) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::ProcessSelection(V4CSnap *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::ProcessSelection(float, float) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::ProcessBackspace() -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::FindMeasureMarkup(e3_NODE *) const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
+WEAK auto V4CMeasureCommandState::RemoveMeasureMarkup(V4CMeasureMarkup *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::RepaintMarkupProcessing() -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::SetAddMarkupText(const char16_t *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::SetMarkupUnits(const char16_t *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::SetDegreesString(const char16_t *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::SetFont(const char16_t *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::SetDecimalPointText(const char *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::type_dispatch(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::freepoint_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::process_single_snap(float, float, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::edge_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::edge_edge(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::perpendicular_dim(V4CSnap *, bool, double) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::process_angular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::angular_dim(V4CSnap *, bool) -> float { Unbuilt(); return {}; }
+WEAK auto V4CMeasureCommandState::process_circular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::get_screen_space_model_bounds() -> BOX3D { Unbuilt(); return {}; }
+WEAK auto V4CMeasureCommandState::point_point_markup(bool, const POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::linear_markup(bool, const POINT3D &, const POINT3D &, POINT3D &, POINT3D &, POINT3D &, const POINT3D &, const POINT3D &, float, V4EEditType, POINT3D, int) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::angular_markup(bool, const POINT3D &, const POINT3D &, const POINT3D &, const POINT3D &, POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::radial_markup(bool, const V4CSnapCirArc &, const POINT3D &, V4EEditType, POINT3D, bool) -> void { Unbuilt(); }
+WEAK auto V4CMeasureCommandState::process_distance_units(float) -> float { Unbuilt(); return {}; }
+
+// --- V4CMeasureEventHandler
+WEAK V4CMeasureEventHandler::V4CMeasureEventHandler(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : V4CSelectObserver(instance), mRenderContext(context), mScene(scene) {}
+WEAK V4CMeasureEventHandler::~V4CMeasureEventHandler() {}
+WEAK auto V4CMeasureEventHandler::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::ToolEvent(const wchar_t *) -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::ProcessPreferenceChange() -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::ProcessPreRepaint() -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::ProcessMeasureSettingsChange() -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::IsMeasurementActive() const -> bool { Unbuilt(); return {}; }
+WEAK auto V4CMeasureEventHandler::IsMarkupSelected() const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
+WEAK auto V4CMeasureEventHandler::UpdateMeasureSettings() -> void { Unbuilt(); }
+WEAK auto V4CMeasureEventHandler::UpdatePreferences() -> void { Unbuilt(); }
+
+// --- V4CSnapObserver
+WEAK auto V4CSnapObserver::GetSnap(int) const -> V4CSnap * { Unbuilt(); return {}; }
+WEAK auto V4CSnapObserver::AddSnap(std::unique_ptr<V4CSnap>) -> void { Unbuilt(); }
+WEAK auto V4CSnapObserver::ProcessBackspace() -> void { Unbuilt(); }
+
+// --- V4CZQSnapObserver
+WEAK V4CZQSnapObserver::V4CZQSnapObserver(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : V4CSnapObserver(instance), mRenderContext(context), mScene(scene) {}
+WEAK V4CZQSnapObserver::~V4CZQSnapObserver() {}
+WEAK auto V4CZQSnapObserver::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CZQSnapObserver::ToolEvent(const wchar_t *) -> void { Unbuilt(); }
+WEAK auto V4CZQSnapObserver::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CZQSnapObserver::ProcessPreferenceChange() -> void { Unbuilt(); }
+WEAK auto V4CZQSnapObserver::SetActive(bool) -> void { Unbuilt(); }
+
+// --- V4CTeruInstance
+WEAK auto V4CTeruInstance::TimeStep(unsigned long) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CTeruInstance::MenuEvent(const wchar_t *, bool) -> void { Unbuilt(); }
+WEAK auto V4CTeruInstance::ToolEvent(const wchar_t *, V4ECustomButtonType) -> void { Unbuilt(); }
+WEAK auto V4CTeruInstance::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CTeruInstance::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
+WEAK auto V4CTeruInstance::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
+WEAK auto V4CTeruInstance::GetStandardCamera(V4CCameraInfo *) -> bool { Unbuilt(); return {}; }
+WEAK auto V4CTeruInstance::GetTextOutlines(const short *, const short *, void *&, void *&) -> unsigned int { Unbuilt(); return {}; }
+WEAK auto V4CTeruInstance::GetTextVectors(const short *, const short *, std::vector<double> &, std::vector<short> &) -> bool { Unbuilt(); return {}; }
+
+// --- Free functions
+WEAK void sortBy(int*, double*, int) { Unbuilt(); }
+WEAK const char* V4CGetRenderModeName(int) { Unbuilt(); return {}; }
+WEAK int V4CGetRenderMode(const QxCore::String&) { Unbuilt(); return -1; }
+WEAK void ReduceOptions::adjust_for_scene(e3_SCENE*) { Unbuilt(); }
+WEAK bool inSegment(const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
+namespace measure
+{
+WEAK bool line_line_intersection_2d(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&, POINT3D*) { Unbuilt(); return {}; }
+WEAK bool point_line_distance(const POINT3D&, const POINT3D&, const POINT3D&, POINT3D&, float&, bool) { Unbuilt(); return {}; }
+WEAK float line_line_perp_distance(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
+WEAK bool ray_plane_intersect(const RAY3D&, const POINT3D&, const POINT3D&, POINT3D*) { Unbuilt(); return {}; }
+WEAK bool circle_from_3_points(const POINT3D&, const POINT3D&, const POINT3D&, POINT3D&, POINT3D&, POINT3D&, POINT3D&) { Unbuilt(); return {}; }
+WEAK float angle_between_vectors(POINT3D, POINT3D) { Unbuilt(); return {}; }
+WEAK float screen_to_model_distance(float, const POINT3D&, TSCENE3D*) { Unbuilt(); return {}; }
+WEAK POINT3D perpendicular_point_projection(const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
+WEAK bool ray_line_distance(const RAY3D*, const POINT3D&, const POINT3D&, float&, POINT3D*) { Unbuilt(); return {}; }
+WEAK bool ray_intersect_cyl(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&, float, POINT3D&) { Unbuilt(); return {}; }
+WEAK POINT3D get_view_direction(TSCENE3D*) { Unbuilt(); return {}; }
+}

@@ -1,0 +1,84 @@
+#include "V4COutboundVariant.h"
+
+#include "Text/QxString.h"
+#include "V4CTeruInstance.h"
+
+#include <cstring>
+
+using QxCore::Variant;
+
+namespace
+{
+
+constexpr int FAILED = 0x10000;
+
+} // namespace
+
+V4COutboundVariant::V4COutboundVariant(V4CTeruInstance* instance, const Variant& value)
+    : V4CInstanceObject(instance), value(value)
+{
+}
+
+int V4COutboundVariant::AddRef() { return ++references; }
+
+int V4COutboundVariant::Release()
+{
+    const int left = --references;
+    if (!left)
+        delete this;
+    return left;
+}
+
+int V4COutboundVariant::GetType()
+{
+    if (value.tag() <= QxCore::TYPE_STRING)
+        return value.tag();
+    return GetInstance() ? V4E_SCRIPT_OBJECT : V4E_SCRIPT_UNDEFINED;
+}
+
+bool V4COutboundVariant::GetBool() { return value.getBool(); }
+
+double V4COutboundVariant::GetDouble()
+{
+    return value.tag() == QxCore::TYPE_NUMBER ? value.number() : value.doGetDouble();
+}
+
+int V4COutboundVariant::GetString(char* buffer)
+{
+    const char* const text = value.toString().encode(nullptr);
+    const int length = QxCore::String::getEncodedLength();
+    if (buffer) {
+        std::memcpy(buffer, text, length);
+        buffer[length] = 0;
+    }
+    return length;
+}
+
+int V4COutboundVariant::Get(const char* name, V4CRuntimeScriptVariant** result)
+{
+    V4CTeruInstance* const instance = GetInstance();
+    Variant answer;
+    if (!instance || !instance->ExternGet(value, name, answer))
+        return FAILED;
+    if (result)
+        *result = instance->GetRuntimeVariant(answer);
+    return 0;
+}
+
+int V4COutboundVariant::Put(const char* name, V4CRuntimeScriptVariant* newValue)
+{
+    V4CTeruInstance* const instance = GetInstance();
+    return instance && instance->ExternPut(value, name, newValue) ? 0 : FAILED;
+}
+
+int V4COutboundVariant::Invoke(V4CRuntimeScriptVariant* thisObject, unsigned long argc,
+                               V4CRuntimeScriptVariant** argv, V4CRuntimeScriptVariant** result)
+{
+    V4CTeruInstance* const instance = GetInstance();
+    Variant answer;
+    if (!instance || !instance->ExternCall(thisObject, value, argc, argv, answer))
+        return FAILED;
+    if (result)
+        *result = instance->GetRuntimeVariant(answer);
+    return 0;
+}
