@@ -2,9 +2,7 @@
 // node is drawn, picked, measured or converted.
 #pragma once
 
-#include "Graph/E3GCObject.h"
-
-class TOBJ3D;
+#include "Mesh/E3GCMesh.h"
 
 // A renderable whose mesh is made when it is needed. Geometric questions go to that mesh.
 class e3_RENDERABLE2 : public e3_RENDERABLE
@@ -29,9 +27,12 @@ public:
 protected:
     ~e3_RENDERABLE2() override;
 
-    // One reference; null until the first update. While cacheflags lack e3_CACHE_EVALUATEDMESH,
-    // UpdateMesh must run before the mesh is used.
-    TOBJ3D* evaluatedMesh = nullptr;
+    // Null until the first update. While cacheflags lack e3_CACHE_EVALUATEDMESH, UpdateMesh must
+    // run before the mesh is used.
+    e3_PTR<TOBJ3D> evaluatedMesh;
+
+private:
+    bool isUpdating = false; // who asks for the mesh meanwhile gets it as it is
 };
 
 class e3_MODIFIER : public e3_RENDERABLE2
@@ -42,6 +43,7 @@ public:
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
     e3_TYPE GetType() override;
     bool IsTypeOf(e3_TYPE type) override;
+    bool SetScene(e3_SCENE* owner) override; // takes its sources along
     uint32_t Animate(float time, uint32_t flags) override;
     bool PostProcess(e3_NODE* node, e3_CONTEXT* context) override;
     uint32_t IsMaterialUsed(e3_MATERIAL* material, uint32_t count) override;
@@ -58,4 +60,20 @@ public:
     virtual int GetNumberOfWidgets();
     virtual e3_NODE* GetWidget(int index);
     virtual bool SetWidget(int index, e3_NODE* node);
+
+protected:
+    // Whether the object can be a source. One that is made from this modifier can't: the mesh would
+    // never be done. Neither can the end of a very long chain, which operations follow by
+    // recursion.
+    bool CanBeSource(e3_OBJECT* object);
+
+    // Puts the object in the place of a source and listens to it.
+    void Replace(e3_PTR<e3_OBJECT>& source, e3_OBJECT* object);
+
+    // Marks the mesh as stale, and tells the listeners with this parameter.
+    void Expire(e3_WORD parameter);
 };
+
+// A number for all that a mesh has but where its points are. While it stays the same, what was made
+// from the mesh's faces holds.
+uint64_t GetShapeCode(const e3_MESH& mesh);
