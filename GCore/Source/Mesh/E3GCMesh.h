@@ -72,6 +72,7 @@ enum e3_MESHSTATE : uint32_t {
 
 // Bits of meshopts.
 enum e3_MESHOPT : uint32_t {
+    e3_MESHOPT_DEFORMED = 0x02000000,   // stored normals tell only what is smooth: its points moved
     e3_MESHOPT_BACKGROUND = 0x04000000, // the cached colours were made for a flat background
     e3_MESHOPT_TINTS = 0x18000000,      // GetColorsMode of the cached colours
     e3_MESHOPT_OUTLINE = 0x20000000,    // e3_PARAM_OUTLINE

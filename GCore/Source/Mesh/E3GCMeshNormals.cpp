@@ -76,11 +76,13 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
     }
     if (mode & 2 && vnormals) {
         std::fill_n(vnormals.get(), vncount, POINT3D());
-        if (!(renderstate & e3_MESHSTATE_STOREDNORMALS))
+        const bool isDeformed = meshopts & e3_MESHOPT_DEFORMED;
+        if (isDeformed || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
             SumNormals(*this);
         e3Parallel(vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
             for (uint32_t group = begin; group < end; ++group) {
-                if (const uint32_t stored = vnlookup ? vnlookup[group] : NONE; stored != NONE)
+                if (const uint32_t stored = vnlookup && !isDeformed ? vnlookup[group] : NONE;
+                    stored != NONE)
                     vnormals[group] = mode & 4 && matrix
                                           ? matrix->VectorTransform(normalpoints[stored])
                                           : normalpoints[stored];
