@@ -1,5 +1,5 @@
 // The whole interface of the 3D runtime, for the application that embeds it. Nothing else is needed
-// to compile against the library libTeruRT.so.
+// to compile against the library libTeruRT.so, in C++17 or later.
 //
 // A view is an instance: the host makes one, gives it a GTK 2 widget to draw into, loads a model
 // from a stream of its own, hands on what the user does, and asks for a frame whenever something

@@ -368,7 +368,6 @@ WEAK auto V4CWqApplication::RenderEvent(unsigned long, unsigned long) -> void { 
 WEAK auto V4CWqApplication::ToolEvent(unsigned long, unsigned long, const wchar_t *, V4ECustomButtonType) -> void { Unbuilt(); }
 WEAK auto V4CWqApplication::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
 WEAK auto V4CWqApplication::GetTimeEventHandlerCount() const -> int { Unbuilt(); return {}; }
-WEAK auto V4CWqApplication::DropHandlers() -> void { Unbuilt(); }
 
 // --- V4CWqBillboard
 WEAK auto V4CWqBillboard::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

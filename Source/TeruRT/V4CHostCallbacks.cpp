@@ -29,8 +29,9 @@ V4CTeruInstance::Pause::Pause(const V4CTeruInstance& instance) : record(instance
 
 V4CTeruInstance::Pause::~Pause()
 {
-    if (record->instance->scriptEngine)
-        record->instance->scriptEngine->SuspendTimeout(false);
+    const V4CTeruInstance* const instance = record->instance; // the callback may have ended it
+    if (instance && instance->scriptEngine)
+        instance->scriptEngine->SuspendTimeout(false);
 }
 
 bool V4CTeruInstance::SetCurrentTool(const V4CString& tool)

@@ -171,7 +171,10 @@ V4CRuntimeScriptVariant* V4CScriptEngine::GetGlobalScriptContext()
         Variant global(-1, QxCore::String(), nullptr); // describes the global object
         if (!engine->findObject(global, false))
             return nullptr;
-        globalContext = new V4COutboundVariant(GetInstance(), global);
+        auto* const made = new V4COutboundVariant(GetInstance(), global);
+        if (IsBusy())
+            return made; // a reset may be waiting for the end of the script
+        globalContext = made;
     }
     globalContext->AddRef();
     return globalContext;

@@ -272,6 +272,18 @@ public:
     bool ExternCall(V4CRuntimeScriptVariant* thisObject, QxCore::Variant& function, long argc,
                     V4CRuntimeScriptVariant** argv, QxCore::Variant& result);
 
+    // A script's time-out stands still while the host is asked.
+    class Pause
+    {
+    public:
+        explicit Pause(const V4CTeruInstance& instance);
+        Pause(const Pause&) = delete;
+        ~Pause();
+
+    private:
+        const QxCore::InterfacePtr<V4CInstanceRecord> record;
+    };
+
     const QxCore::InterfacePtr<V4CInstanceRecord>& GetRecord() const { return record; }
     bool IsRetired() const { return record->retired; }
 
@@ -316,17 +328,6 @@ private:
         void (*const previousSink)(const char* text);
     };
 
-    // A script's time-out stands still while the host is asked.
-    class Pause
-    {
-    public:
-        explicit Pause(const V4CTeruInstance& instance);
-        Pause(const Pause&) = delete;
-        ~Pause();
-
-    private:
-        const QxCore::InterfacePtr<V4CInstanceRecord> record;
-    };
     template<class Callback, class... Arguments>
     auto Ask(const Callback& callback, Arguments&&... arguments) const
     {

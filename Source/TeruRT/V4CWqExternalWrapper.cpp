@@ -86,6 +86,7 @@ int V4CWqExternalWrapper::get(int id, Variant& result, Error* error) const
         if (!instance || IsRetired())
             return ERR_INVALIDOBJECT;
         HostValue answer;
+        const V4CTeruInstance::Pause pause(*instance);
         const std::string bytes = name.encode(nullptr);
         if (object->Get(bytes.c_str(), &answer.value) || !answer.value)
             return ERR_NOTIMPLEMENTED;
@@ -107,6 +108,7 @@ int V4CWqExternalWrapper::put(int id, const Variant& value, Error* error)
         if (!instance || IsRetired())
             return ERR_INVALIDOBJECT;
         const HostValue given(new V4COutboundVariant(instance, value));
+        const V4CTeruInstance::Pause pause(*instance);
         const std::string bytes = name.encode(nullptr);
         return object->Put(bytes.c_str(), given.value) ? ERR_NOTIMPLEMENTED : 0;
     });
@@ -128,6 +130,7 @@ int V4CWqExternalWrapper::call(int id, const Array& args, Variant& result, Error
             values.push_back(given.emplace_back(instance->GetRuntimeVariant(args[i])).value);
         const HostValue self(Share(owner)); // the call may set another one
         HostValue answer;
+        const V4CTeruInstance::Pause pause(*instance);
         if (object->Invoke(self.value, values.size(), values.data(), &answer.value))
             return ERR_NOTIMPLEMENTED;
         result.doErase();

@@ -39,7 +39,6 @@ public:
     int GetTimeEventHandlerCount() const;
     const QxCore::String& GetCurrentTool() const { return currentTool; } // of the host's tool bar
     V4CWqView* GetView() const { return view.get(); }
-    void DropHandlers(); // the script engine ends or is reset
 
 private:
     const QxCore::InterfacePtr<V4CWqView> view;
