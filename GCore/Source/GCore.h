@@ -21,6 +21,7 @@
 #include "Animation/E3GCSpline.h"
 #include "Animation/E3GCSubd.h"
 #include "Animation/E3GCTrack.h"
+#include "Animation/E3GCTrackControl.h"
 
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"

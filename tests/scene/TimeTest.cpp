@@ -16,13 +16,6 @@ namespace
 
 e3_WORD Word(const void* value) { return reinterpret_cast<e3_WORD>(value); }
 
-class KeyRange : public e3_RANGE
-{
-public:
-    void DeleteThis() override { delete this; }
-    bool ActivateRange() override { return controller->ActivateRange(this); }
-};
-
 // Has keys from first to last in each clip that it takes part in.
 class KeyControl : public TestControl
 {
@@ -32,8 +25,7 @@ public:
     {
     }
 
-    e3_RANGE* NEW_INSTANCE() override { return new KeyRange; }
-    void _ACTIVATE(e3_RANGE* range) override { active = range; }
+    e3_RANGE* NEW_INSTANCE() override { return new e3_RANGE; }
     bool GetTimeRange(float& start, float& end, e3_MAINRANGE* range) override
     {
         if (!GetRange(range))
@@ -44,7 +36,6 @@ public:
     }
 
     float first, last;
-    e3_RANGE* active = nullptr;
 };
 
 class SeenScene : public TSCENE3D
@@ -234,15 +225,19 @@ TEST_F(Clips, TakeTheirKeysAlongWhenTheyAreDeleted)
     e3_MAINRANGE *const walk = scene->AddRange(L"walk"), *const run = scene->AddRange(L"run");
     auto* const move = Animate(scene->CreateChild(0, nullptr, nullptr), new KeyControl(0, 1));
     auto* const fade = Animate(scene->CreateMaterial(0), new KeyControl(0, 1));
-    for (KeyControl* controller : {move, fade})
+    const e3_PTR<LIGHT3D> light(new LIGHT3D(scene));
+    scene->firstChild->SetObject(light);
+    auto* const shine = Animate(light, new KeyControl(0, 1));
+    for (KeyControl* controller : {move, fade, shine})
         for (e3_MAINRANGE* clip : {walk, run})
             controller->AddRange(clip);
-    EXPECT_EQ(run->uses, 2u);
-    EXPECT_EQ(move->active, move->GetRange(walk)) << "the first one";
+    EXPECT_EQ(run->uses, 3u);
+    EXPECT_EQ(move->activeRange, move->GetRange(walk)) << "the first one";
 
     EXPECT_TRUE(scene->ActivateRange(run));
-    EXPECT_EQ(move->active, move->GetRange(run));
-    EXPECT_EQ(fade->active, fade->GetRange(run));
+    EXPECT_EQ(move->activeRange, move->GetRange(run));
+    EXPECT_EQ(fade->activeRange, fade->GetRange(run));
+    EXPECT_EQ(shine->activeRange, shine->GetRange(run));
     EXPECT_FALSE(scene->ActivateRange(nullptr));
     EXPECT_FALSE(scene->DelRange(walk)) << "the main range";
 
@@ -254,9 +249,10 @@ TEST_F(Clips, TakeTheirKeysAlongWhenTheyAreDeleted)
     EXPECT_THAT(messages, ElementsAre(e3_MSG_RANGEACTIVATING, e3_MSG_RANGEACTIVATED,
                                       e3_MSG_RANGEDELETING, e3_MSG_CONTROLRANGEDELETING,
                                       e3_MSG_CONTROLRANGEDELETED, e3_MSG_CONTROLRANGEDELETING,
+                                      e3_MSG_CONTROLRANGEDELETED, e3_MSG_CONTROLRANGEDELETING,
                                       e3_MSG_CONTROLRANGEDELETED, e3_MSG_RANGEDELETED));
     EXPECT_EQ(scene->activeRange, walk);
-    EXPECT_EQ(move->active, move->GetRange(walk));
+    EXPECT_EQ(move->activeRange, move->GetRange(walk));
     EXPECT_EQ(move->ranges->count, 1);
     EXPECT_FALSE(scene->DelRange(run));
 }
@@ -272,7 +268,7 @@ TEST_F(Clips, BeginWithADefaultOneForTheFirstKeys)
     EXPECT_THAT(log.Take(), ElementsAre(MESSAGE{"c", e3_MSG_RANGEADDED, Word(keys)}));
 
     EXPECT_TRUE(move->DelRange(keys));
-    EXPECT_EQ(move->active, nullptr);
+    EXPECT_EQ(move->activeRange, nullptr);
     EXPECT_EQ(move->ranges, nullptr);
     EXPECT_FALSE(move->ActivateRange(nullptr));
     EXPECT_EQ(scene->mainRange->uses, 0u);

@@ -84,19 +84,18 @@ E3RESULT e3_MAINRANGE::Load(e3_STREAM* stream, e3_CONTEXT*)
 
 e3_RANGE::~e3_RANGE()
 {
-    if (!mainRange)
-        return;
-    --mainRange->uses;
-    mainRange->Release();
+    if (mainRange)
+        --mainRange->uses;
 }
+
+void e3_RANGE::DeleteThis() { delete this; }
+
+bool e3_RANGE::ActivateRange() { return controller && controller->ActivateRange(this); }
 
 e3_BASECONTROL::~e3_BASECONTROL()
 {
-    if (!ranges)
-        return;
     for (e3_RANGE* range : e3Each<e3_RANGE>(ranges))
         range->Release();
-    ranges->Release();
 }
 
 e3_RANGE* e3_BASECONTROL::GetRange(e3_MAINRANGE* mainRange)
@@ -122,21 +121,19 @@ e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
     e3_PTR<e3_RANGE> made(NEW_INSTANCE());
     if (!made)
         return nullptr;
-    made->mainRange = e3Share(mainRange).release();
+    made->mainRange = e3Share(mainRange);
     made->controller = this;
     ++mainRange->uses;
     if (!ranges)
-        ranges = e3_COLLECTION::Create(32, 16);
+        ranges = e3Take(e3_COLLECTION::Create(32, 16));
     if (!ranges || ranges->Insert(made.get()) < 0)
         return nullptr;
     e3_RANGE* const range = made.release();
     if (scene)
         scene->OnAnimationAdded();
     Tell(this, e3_MSG_RANGEADDED, e3_MSG_CONTROLRANGEADDED, range);
-    if (!activeRange) {
+    if (!activeRange)
         _ACTIVATE(range);
-        activeRange = range;
-    }
     return range;
 }
 
@@ -147,24 +144,24 @@ bool e3_BASECONTROL::DelRange(e3_RANGE* range)
         return false;
     if (activeRange == range)
         ActivateRange(nullptr);
+    range->controller = nullptr;
     range->Release();
-    if (!ranges->count) {
-        ranges->Release();
-        ranges = nullptr;
-    }
+    if (!ranges->count)
+        ranges.reset();
     Tell(this, e3_MSG_RANGEDELETED, e3_MSG_CONTROLRANGEDELETED, range);
     return true;
 }
 
 bool e3_BASECONTROL::ActivateRange(e3_RANGE* range)
 {
-    if (!ranges)
+    if (!ranges || (range && ranges->IndexOf(range) < 0))
         return false;
     if (scene)
         scene->OnAnimationAdded();
     _ACTIVATE(range);
-    activeRange = range;
     return true;
 }
+
+void e3_BASECONTROL::_ACTIVATE(e3_RANGE* range) { activeRange = range; }
 
 bool e3_BASECONTROL::Optimize(uint32_t) { return false; }

@@ -3,17 +3,18 @@
 // for each clip in which the property moves. One of its ranges is active: that one is evaluated.
 #pragma once
 
+#include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCString.h"
-#include "Graph/E3GCInterface.h"
+#include "Graph/E3GCPointer.h"
 
 struct AFFINEPARTS;
 class e3_BASECONTROL;
 class e3_GENERIC;
 struct e3_KEY;
 class e3_NODE;
-class e3_SCENE;
 class MATRIX3D;
 struct POINT3D;
+class TSCENE3D;
 
 // What a controller animates: one of these, or the id of a numbered parameter.
 enum e3_PROPERTIES : int {
@@ -42,9 +43,9 @@ public:
     float start = 1e20f; // seconds, like all times; later than end: not set
     float end = -1e20f;
     float fps = 30;
-    float time = 0;            // the current one
-    e3_SCENE* scene = nullptr; // not counted
-    e3_STRING secondText;      // kept and saved
+    float time = 0; // the current one
+    e3_LINK<TSCENE3D, true> scene;
+    e3_STRING secondText; // kept and saved
 
 protected:
     ~e3_MAINRANGE() override = default;
@@ -54,10 +55,11 @@ protected:
 class e3_RANGE : public e3_interface
 {
 public:
-    virtual bool ActivateRange() = 0; // in its controller
+    void DeleteThis() override;
+    virtual bool ActivateRange(); // in its controller
 
-    e3_MAINRANGE* mainRange = nullptr;    // one reference: an object can outlive its scene
-    e3_BASECONTROL* controller = nullptr; // not counted
+    e3_PTR<e3_MAINRANGE> mainRange;     // counted: an object can outlive its scene
+    e3_LINK<e3_BASECONTROL> controller; // null once the range has been taken out of it
 
 protected:
     ~e3_RANGE() override;
@@ -69,6 +71,7 @@ enum : uint32_t {
     e3_ANIMATED_VALUE = 0x1,
     e3_ANIMATED_LIGHT = 0x2,
     e3_ANIMATED_SHAPE = 0x8,
+    e3_ANIMATED_MATERIAL = 0x10,
 };
 
 // A flag of Animate: at the current time of the active clip, whatever the time argument says.
@@ -82,10 +85,10 @@ public:
     virtual e3_RANGE* AddRange(e3_MAINRANGE* mainRange);
     virtual e3_RANGE* GetRange(e3_MAINRANGE* mainRange);
     virtual bool DelRange(e3_RANGE* range);
-    virtual bool ActivateRange(e3_RANGE* range);
+    virtual bool ActivateRange(e3_RANGE* range); // one of the controller's, or null
 
     // In these a null range means the active one, except that Store and ReStore then take all.
-    virtual void _ACTIVATE(e3_RANGE* range) = 0; // its tracks become the evaluated ones
+    virtual void _ACTIVATE(e3_RANGE* range); // its tracks become the evaluated ones
     virtual e3_RANGE* NEW_INSTANCE() = 0;
     virtual void Store(e3_STREAM* stream, e3_RANGE* range) = 0; // for ReStore in this process
     virtual void ReStore(e3_STREAM* stream, e3_RANGE* range) = 0;
@@ -95,10 +98,10 @@ public:
     virtual e3_PROPERTIES GetProp() = 0;
     virtual uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) = 0;
     virtual bool GetTimeRange(float& start, float& end, e3_MAINRANGE* mainRange) = 0;
-    virtual bool Optimize(uint32_t tracks); // drops keys that say nothing new
+    virtual bool Optimize(uint32_t tracks); // drops keys that say nothing new; OPTIMIZETRACK
 
-    e3_SCENE* scene = nullptr;       // not counted
-    e3_COLLECTION* ranges = nullptr; // e3_RANGE*, a reference each; null if empty
+    e3_LINK<TSCENE3D, true> scene;
+    e3_PTR<e3_COLLECTION> ranges;    // e3_RANGE*, a reference each; null if empty
     e3_RANGE* activeRange = nullptr; // one of them, or null
     uint32_t attachments = 0;        // objects that it animates
 
@@ -110,6 +113,12 @@ enum KEYTYPE : int {
     KEYTYPE_POSITION = 1,
     KEYTYPE_ROTATION = 2,
     KEYTYPE_SCALE = 3,
+};
+
+enum OPTIMIZETRACK : uint32_t {
+    OPTIMIZETRACK_POSITION = 0x1,
+    OPTIMIZETRACK_ROTATION = 0x2,
+    OPTIMIZETRACK_SCALE = 0x4,
 };
 
 // Bits of e3_CONTROL::Transform. Without ALLKEYS it works at the given time, and the others set a

@@ -74,25 +74,26 @@ struct TRotKey final : e3_ROTATIONKEY {
     void Init(const ANGLEAXIS& rotation);
     void InitQ(const QUAT& rotation);
 
+    // Tracks keep what their angles and axes add up to, and ask Turns whether any has changed.
+    const ANGLEAXIS& Turn() const { return angleAxis; }
+    void SetTurn(const ANGLEAXIS& rotation); // leaves the type and the other forms alone
+    static uint32_t Turns();
+
     int type = ROTATIONKEY_ANGLEAXIS;
     QUAT quaternion;
-    ANGLEAXIS angleAxis{{0, 0, 1}, 0};
     POINT3D euler;      // radians about X, Y and Z
     int eulerOrder = 0; // EULERAXES
+
+private:
+    ANGLEAXIS angleAxis{{0, 0, 1}, 0};
 };
 
 class e3_TMRANGE : public e3_RANGE
 {
 public:
-    void DeleteThis() override;
-    bool ActivateRange() override;
-
-    TTrack* rotation = nullptr; // owned, and null until the first key
-    TTrack* scale = nullptr;
-    TTrack* position = nullptr;
-
-protected:
-    ~e3_TMRANGE() override;
+    e3_PTR<TTrack> rotation; // null until the first key
+    e3_PTR<TTrack> scale;
+    e3_PTR<TTrack> position;
 };
 
 class TKeyNode : public e3_CONTROL
@@ -104,7 +105,6 @@ public:
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
 
-    void _ACTIVATE(e3_RANGE* range) override;
     e3_RANGE* NEW_INSTANCE() override;
     void Store(e3_STREAM* stream, e3_RANGE* range) override;
     void ReStore(e3_STREAM* stream, e3_RANGE* range) override;
@@ -114,7 +114,7 @@ public:
     e3_PROPERTIES GetProp() override;
     uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) override;
     bool GetTimeRange(float& start, float& end, e3_MAINRANGE* mainRange) override;
-    bool Optimize(uint32_t tracks) override; // 1 position, 2 rotation, 4 scale
+    bool Optimize(uint32_t tracks) override;
 
     void SetPivotPoint(const POINT3D* point) override;
     void GetPivotPoint(POINT3D* point) override;
@@ -148,9 +148,6 @@ private:
     uint32_t flags = 0; // e3_CONTROL_PIVOTCHILDREN
     MATRIX3D localMatrix;
     bool hasLocalMatrix = false;
-    TTrack* rotation = nullptr; // the tracks of the active range
-    TTrack* scale = nullptr;
-    TTrack* position = nullptr;
     POINT3D pivot;
 
 protected:

@@ -5,6 +5,7 @@
 #include "Graph/E3GCInterface.h"
 #include "Math/E3GCPoint.h"
 
+#include <memory>
 #include <vector>
 
 class e3_TCB : public e3_EXTENSION
@@ -56,12 +57,9 @@ public:
     bool Interpolate(float time, POINT3D* out) override;
 
 private:
-    SplineInfo* spline = nullptr;
+    std::unique_ptr<SplineInfo> spline;
     std::vector<SPLINEKEY> keys; // until the spline is built
     int keyCount = 0;
-
-protected:
-    ~TCB() override;
 };
 
 // The first and the last key only shape the curve's ends: n keys give n - 3 segments.
@@ -77,3 +75,13 @@ void KB_PosInterpolate1_AL(const SplineInfo* spline, float length, POINT3D& out)
 void KB_PosInterpolate2_AL(const SplineInfo* spline, float length, POINT3D& out);
 float KB_PosLength(const SplineInfo* spline, float time); // from the start of the time's segment
 float KB_PosTotalLength(const SplineInfo* spline);
+
+// What they are made of. u goes from 0 to 1 within a segment, and i is the segment's index.
+void InterpolateSingle0(float u, const CubicPolynomial& segment, POINT3D& out);
+void InterpolateSingle1(float u, const CubicPolynomial& segment, POINT3D& out);
+void InterpolateSingle2(float u, const CubicPolynomial& segment, POINT3D& out);
+void ComputeIAndU(const SplineInfo* spline, float time, int& i, float& u);
+float Speed(const CubicPolynomial& segment, float u);
+float Length(const CubicPolynomial& segment, float u); // from the segment's start
+void ComputeArcLength(SplineInfo* spline);
+void InvertIntegral(const SplineInfo* spline, float length, int& i, float& u);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCPointer.h"
 
 class e3_BASECONTROL;
 class e3_GENERIC;
@@ -31,6 +32,8 @@ enum TRACKFLAG : uint32_t {
     TRACKFLAG_SPLINE = 0x20000, // through the keys, from three on
 };
 
+// The list owns its keys. What it inherits finds them by their time, so with TRACKFLAG_NEWKEYS a
+// key is taken out by its index.
 class TTrack : public e3_SORTEDCOLLECTION
 {
 public:
@@ -51,6 +54,11 @@ public:
     e3_KEY* AddKey(float time);                                         // finds or makes it
     e3_KEY* GetOrCreateKey(float time, e3_SCENE* scene, bool& created); // finds within one frame
 
+    // For keys that were read, after the flags: takes the key over, behind those of its time. One
+    // that the track can't hold is deleted: false.
+    bool TakeKey(e3_KEY* key);
+    e3_KEY* Key(int index) const { return static_cast<e3_KEY*>(items[index]); }
+
     // The keys around a time, none to two of them, and how far the time is from the first to the
     // second.
     int GetKeys(e3_KEY* keys[2], float time, float& blend);
@@ -63,10 +71,10 @@ public:
     bool GetParamValue(float time, POINT3D* out); // single numbers are in x
     void MorphBlend(e3_OBJECT* object, float time);
 
-    e3_BASECONTROL* controller = nullptr; // not counted
-    uint32_t flags = 0;                   // TRACKFLAG
-    e3_TCB* spline = nullptr;             // one reference; null until it is needed
-    bool splineAllowed = true;            // false once it couldn't be made
+    e3_LINK<e3_BASECONTROL> controller;
+    uint32_t flags = 0;        // TRACKFLAG
+    e3_PTR<e3_TCB> spline;     // null until it is needed
+    bool splineAllowed = true; // false once it couldn't be made
     const TRACK_TYPE type;
 
 protected:

@@ -195,6 +195,8 @@ e3_GENERIC* e3_GENERIC::Clone(uint32_t) { return nullptr; }
 bool e3_GENERIC::SetScene(e3_SCENE* owner)
 {
     scene = static_cast<TSCENE3D*>(owner);
+    for (e3_BASECONTROL* controller : e3Each<e3_BASECONTROL>(controllers))
+        controller->scene = scene;
     return true;
 }
 

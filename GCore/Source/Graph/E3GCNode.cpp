@@ -393,33 +393,40 @@ int e3_NODE::GetNumberOfObjects(e3_TYPE type)
     return count;
 }
 
+// An object, then what a modifier is made from, in order.
+template<class Visit> static void EachObject(e3_OBJECT* object, Visit visit)
+{
+    std::vector<e3_OBJECT*> sources;
+    for (;;) {
+        if (object)
+            visit(object);
+        if (object && object->IsTypeOf(e3_TYPE_MODIFIER)) {
+            auto* const modifier = static_cast<e3_MODIFIER*>(object);
+            for (int i = modifier->GetNumberOfSources(); i-- > 0;)
+                sources.push_back(modifier->GetSource(i));
+        }
+        if (sources.empty())
+            return;
+        object = sources.back();
+        sources.pop_back();
+    }
+}
+
 int e3_NODE::GetObjectsList(e3_COLLECTION* list, e3_TYPE type)
 {
     std::unordered_set<void*> known(list->items, list->items + list->count);
-    std::vector<e3_OBJECT*> found;
     const auto ask = [&](e3_NODE* node) {
         const int before = list->count;
         node->GetObjectsList(list, type);
         known.insert(list->items + before, list->items + list->count);
     };
     AskTree(this, ask, [&](e3_NODE* node) {
-        // An object, then what a modifier is made from, in order.
-        found.assign(1, node->object);
-        while (!found.empty()) {
-            e3_OBJECT* candidate = found.back();
-            found.pop_back();
-            if (!candidate)
-                continue;
+        EachObject(node->object, [&](e3_OBJECT* candidate) {
             if (candidate->IsTypeOf(type) && known.insert(candidate).second) {
                 list->Insert(candidate);
                 candidate->AddRef();
             }
-            if (candidate->IsTypeOf(e3_TYPE_MODIFIER)) {
-                auto* modifier = static_cast<e3_MODIFIER*>(candidate);
-                for (int i = modifier->GetNumberOfSources(); i-- > 0;)
-                    found.push_back(modifier->GetSource(i));
-            }
-        }
+        });
     });
     return list->count;
 }
@@ -452,7 +459,10 @@ bool e3_NODE::ActivateRange(e3_MAINRANGE* range)
 {
     AskTree(
         this, [&](e3_NODE* node) { node->ActivateRange(range); },
-        [&](e3_NODE* node) { node->e3_GENERIC::ActivateRange(range); });
+        [&](e3_NODE* node) {
+            node->e3_GENERIC::ActivateRange(range);
+            EachObject(node->object, [&](e3_OBJECT* object) { object->ActivateRange(range); });
+        });
     return true;
 }
 

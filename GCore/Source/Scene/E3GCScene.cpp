@@ -28,7 +28,6 @@
 namespace
 {
 
-
 // "1 234 567"
 std::wstring Grouped(int number)
 {
@@ -141,10 +140,8 @@ TSCENE3D::~TSCENE3D()
     lightCache = nullptr;
     lights->Release();
     if (ranges) {
-        for (e3_MAINRANGE* range : e3Each<e3_MAINRANGE>(ranges)) {
-            range->scene = nullptr; // controllers may keep it
+        for (e3_MAINRANGE* range : e3Each<e3_MAINRANGE>(ranges))
             range->Release();
-        }
         ranges->Release();
         ranges = nullptr;
     }
