@@ -50,9 +50,9 @@ enum V4EParameterSelector : int {
                                     //    the view needs a Render. Rendering doesn't clear it
     V4E_PARAMETER_CROSSSECTION = 4, // rw V4CCrossSectionInfo
     V4E_PARAMETER_FACECROSSSECTION = 5,   // w  nothing: the camera looks straight at the section
-    V4E_PARAMETER_COLOR31 = 6,            // rw double[3]: the lines of the solid outline mode
-    V4E_PARAMETER_OBJECTCOLOR = 7,        // rw double[3]: of what has no colour of its own
-    V4E_PARAMETER_COLOR4 = 8,             // rw double[3]: of selected objects
+    V4E_PARAMETER_ILLUSTRATIONLINES = 6,  // rw double[3]: lines of the shaded illustration mode
+    V4E_PARAMETER_SELECTIONTINT = 7,      // rw double[3]: mixed into selected objects
+    V4E_PARAMETER_SELECTIONBOX = 8,       // rw double[3]: the boxes around them
     V4E_PARAMETER_RENDEROPTION = 9,       // rw int: 0 or 1, the first option of the render settings
     V4E_PARAMETER_CAMERA = 10,            // rw V4CCameraInfo
     V4E_PARAMETER_SUGGESTEDCAMERA = 11,   // r  V4CCameraInfo that shows the whole model
