@@ -81,6 +81,7 @@
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
+#include "Scene/E3GCUndo.h"
 #include "Scene/E3GCZoom.h"
 
 #include "View/E3GCClip.h"

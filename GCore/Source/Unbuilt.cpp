@@ -43,17 +43,8 @@ bool TSCENE3D::HitWidget(e3_NODE*, e3_HITTEST*) { return false; }
 
 // --- Scene
 
-int TSCENE3D::Create(e3_STREAM*, FILETYPE*, TSCENE3D**, uint32_t, CREATESCENESTRUCT*)
-{
-    return Unbuilt();
-}
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-int TSCENE3D::AddFileW(const wchar_t*, const wchar_t*, const wchar_t*, uint32_t)
-{
-    return Unbuilt();
-}
-int TSCENE3D::AddFileA(const char*, const char*, const char*, uint32_t) { return Unbuilt(); }
 e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures(e3_SAVE_PICTURES*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, const e3_GUID*,
@@ -64,20 +55,7 @@ bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, cons
 bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-e3_NODE* TSCENE3D::LoadObjectW(const wchar_t*, e3_CONTEXT*, uint32_t, const e3_GUID*)
-{
-    return Unbuilt();
-}
-e3_NODE* TSCENE3D::LoadObjectA(const char*, e3_CONTEXT*, uint32_t, const e3_GUID*)
-{
-    return Unbuilt();
-}
-e3_NODE* TSCENE3D::LoadObjectEx(e3_STREAM*, e3_CONTEXT*, uint32_t, const e3_GUID*)
-{
-    return Unbuilt();
-}
 void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
-void TSCENE3D::FinishUsedFilesList() { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
@@ -85,7 +63,6 @@ bool TSCENE3D::IsAnyNativeSmooth() { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-e3_NODE* TSCENE3D::LoadObject(e3_STREAM*, e3_CONTEXT*, uint32_t, FILETYPE*) { return Unbuilt(); }
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
 
 // --- Viewports

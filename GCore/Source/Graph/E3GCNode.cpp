@@ -191,8 +191,6 @@ void e3_NODE::Adopt(e3_NODE* branch)
     if (!isMoving && !isListed)
         return;
     e3_COLLECTION* const list = scene->nodeList;
-    uint32_t number =
-        list->count ? static_cast<e3_NODE*>(list->items[list->count - 1])->listNumber : 0;
     WalkTree(branch, [&](e3_NODE* node) {
         if (isMoving) {
             if (node->object && node->object->scene == node->scene)
@@ -203,7 +201,7 @@ void e3_NODE::Adopt(e3_NODE* branch)
             return true;
         if (list->Insert(node) < 0)
             return false;
-        node->listNumber = ++number;
+        node->listNumber = ++scene->lastListNumber;
         if (node->flags & e3_FLAG_SELECTED)
             scene->selection->Insert(node);
         return true;

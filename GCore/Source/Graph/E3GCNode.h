@@ -131,6 +131,7 @@ public:
     e3_NODE* previous = nullptr;
     e3_NODE* firstChild = nullptr;
     e3_NODE* lastChild = nullptr;
+    uint32_t listNumber = 0; // rises along the scene's nodeList, and never returns; 0 outside it
     std::unique_ptr<MATRIX3D> extraMatrix; // null means the identity, or none
     std::unique_ptr<MATRIX3D> localMatrix;
     std::unique_ptr<MATRIX3D> restMatrix; // in the world
@@ -159,6 +160,4 @@ private:
     bool Place(const MATRIX3D& local);
     E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);
     e3_NODE* CopyWithoutChildren();
-
-    uint32_t listNumber = 0; // rises along the scene's nodeList; 0 outside it
 };

@@ -149,7 +149,7 @@ enum USEDFILE_FLAG : uint32_t {
 // In place of a category's text, AddFileW takes a number from 0 (none) to 7.
 constexpr e3_WORD USEDFILE_TEXTURE = 1;
 
-// In the scene's arena, with its texts.
+// Lives as long as the scene, with its texts.
 struct USEDFILE {
     const wchar_t* path = nullptr; // may be null
     const wchar_t* name = nullptr;

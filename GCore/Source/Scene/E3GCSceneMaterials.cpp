@@ -28,7 +28,7 @@ template<typename Function> void ForRenderables(const e3_COLLECTION* nodes, Func
 }
 
 // What equal materials have in common and is quick to compare.
-auto MergeKey(const MATERIAL3D* material)
+std::vector<float> MergeKey(const MATERIAL3D* material)
 {
     POINT3D colors[4];
     const int ids[] = {e3_PARAM_DIFFUSE, e3_PARAM_AMBIENT, e3_PARAM_SPECULAR, e3_PARAM_EMISSIVE};
@@ -40,6 +40,25 @@ auto MergeKey(const MATERIAL3D* material)
         key.insert(key.end(), {color.x, color.y, color.z});
     return key;
 }
+
+// Materials that others are compared with.
+class LOOKS
+{
+public:
+    void Add(MATERIAL3D* material) { known[MergeKey(material)].push_back(material); }
+    MATERIAL3D* FindEqual(const MATERIAL3D* material) const // the first that was added
+    {
+        const auto alike = known.find(MergeKey(material));
+        if (alike != known.end())
+            for (MATERIAL3D* each : alike->second)
+                if (*each == *material)
+                    return each;
+        return nullptr;
+    }
+
+private:
+    std::map<std::vector<float>, std::vector<MATERIAL3D*>> known;
+};
 
 } // namespace
 
@@ -78,6 +97,8 @@ bool TSCENE3D::DeleteMaterial(e3_MATERIAL* material)
         return false;
     Notify(e3_MSG_MATERIALDELETING, reinterpret_cast<e3_WORD>(material));
     materials->DeleteItem(material);
+    if (material == clipPlaneMaterial)
+        clipPlaneMaterial = nullptr;
     FlushInfoStr();
     Notify(e3_MSG_MATERIALDELETED, reinterpret_cast<e3_WORD>(material));
     material->Release();
@@ -128,21 +149,16 @@ int TSCENE3D::CanMergeMaterials()
     if (materials->count < 3)
         return 0;
     int duplicates = 0;
-    std::map<std::vector<float>, std::vector<MATERIAL3D*>> different;
+    LOOKS different;
     for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
         material->replacement = nullptr;
         if (material == defaultMaterial || material->flags & e3_FLAG_AUXILIARY)
             continue;
-        auto& alike = different[MergeKey(material)];
-        const auto equal = std::find_if(alike.begin(), alike.end(), [&](const MATERIAL3D* earlier) {
-            return *earlier == *material;
-        });
-        if (equal == alike.end()) {
-            alike.push_back(material);
-        } else {
-            material->replacement = *equal;
+        material->replacement = different.FindEqual(material);
+        if (material->replacement)
             ++duplicates;
-        }
+        else
+            different.Add(material);
     }
     return duplicates;
 }
@@ -165,6 +181,29 @@ int TSCENE3D::MergeMaterials()
     if (duplicates)
         DoMergeMaterials(1);
     return duplicates;
+}
+
+void TSCENE3D::ShareMaterials(const e3_COLLECTION* known, int first)
+{
+    LOOKS looks;
+    for (int i = known->count; i-- > first;) { // the last of equal ones is the one to use
+        auto* const material = static_cast<MATERIAL3D*>(known->items[i]);
+        if (!(material->flags & e3_FLAG_AUXILIARY))
+            looks.Add(material);
+    }
+    bool hasEqual = false;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials))
+        material->replacement = nullptr;
+    for (int i = first; i < materials->count; ++i) {
+        auto* const material = static_cast<MATERIAL3D*>(materials->At(i));
+        if (!(material->flags & e3_FLAG_AUXILIARY))
+            material->replacement = looks.FindEqual(material);
+        hasEqual = hasEqual || material->replacement;
+    }
+    if (defaultMaterial->replacement)
+        defaultMaterial = defaultMaterial->replacement;
+    if (hasEqual)
+        DoMergeMaterials(first);
 }
 
 // --- Their look
