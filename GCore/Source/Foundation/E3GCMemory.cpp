@@ -6,7 +6,6 @@
 #include <cwchar>
 #include <glib.h>
 #include <new>
-#include <sys/mman.h>
 #include <unordered_map>
 
 #include "Foundation/E3CApi.h"
@@ -65,20 +64,6 @@ uint32_t e3_MEM_Size(void* handle)
 {
     const auto found = Sizes().find(handle);
     return found == Sizes().end() ? 0 : found->second;
-}
-
-void* e3AllocLarge(size_t bytes)
-{
-    constexpr size_t HUGEPAGE = 2 << 20;
-    if (bytes < HUGEPAGE)
-        return malloc(std::max<size_t>(bytes, 1));
-    if (bytes > PTRDIFF_MAX)
-        return nullptr;
-    bytes = (bytes + HUGEPAGE - 1) / HUGEPAGE * HUGEPAGE;
-    void* const memory = aligned_alloc(HUGEPAGE, bytes);
-    if (memory)
-        madvise(memory, bytes, MADV_HUGEPAGE); // a kernel without them gives small ones
-    return memory;
 }
 
 e3_MEM* e3_MEM::Create() { return new (std::nothrow) TMemoryManager(false, 65000); }

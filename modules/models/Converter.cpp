@@ -1,0 +1,209 @@
+#include "Converter.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "GCore.h"
+#include "Protocol.h"
+
+namespace
+{
+
+constexpr const char* PROGRAM = "model_converter"; // beside this module
+constexpr int ASKEACH = 20;                        // milliseconds
+constexpr int BLOCKSIZE = 1 << 20;
+constexpr const char* NORESOURCES = "the system has no resources for it";
+
+// A damaged file may claim anything.
+constexpr uint64_t MEMORYMEGABYTES = 1024, MEMORYPERBYTE = 20;
+constexpr double SECONDS = 60, SECONDSPERMEGABYTE = 2;
+
+std::string ProgramPath()
+{
+    Dl_info module = {};
+    dladdr(reinterpret_cast<void*>(&ProgramPath), &module);
+    const std::string path = module.dli_fname ? module.dli_fname : "";
+    return path.substr(0, path.rfind('/') + 1) + PROGRAM;
+}
+
+// The numbers of the program's own files must be free while it gets them.
+int MoveUp(int file)
+{
+    constexpr int FREE = 10;
+    const int moved = file < 0 ? -1 : fcntl(file, F_DUPFD_CLOEXEC, FREE);
+    if (file >= 0)
+        close(file);
+    return moved;
+}
+
+int MemoryFile() { return MoveUp(memfd_create("model", MFD_CLOEXEC | MFD_ALLOW_SEALING)); }
+
+} // namespace
+
+void SYSTEMFILE::Close()
+{
+    if (handle >= 0)
+        close(handle);
+    handle = -1;
+}
+
+CONVERTER::~CONVERTER()
+{
+    if (!result.empty())
+        munmap(const_cast<char*>(result.data()), result.size());
+    if (isRunning)
+        kill(process, SIGKILL);
+    if (process)
+        while (waitpid(process, nullptr, 0) < 0 && errno == EINTR)
+            ;
+}
+
+bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream,
+                    e3_CONTEXT* context)
+{
+    const int size = stream->GetSize();
+    *input = MemoryFile();
+    *output = MemoryFile();
+    if (size < 0 || input < 0 || output < 0 || ftruncate(input, size)) {
+        error = NORESOURCES;
+        return false;
+    }
+    return CopyModel(stream, context) && Start(arguments, size) &&
+           Wait(stream, context, SECONDS + SECONDSPERMEGABYTE * size / BLOCKSIZE) && TakeResult();
+}
+
+bool CONVERTER::CopyModel(e3_STREAM* stream, e3_CONTEXT* context)
+{
+    const int size = stream->GetSize();
+    if (!size)
+        return true;
+    void* const memory = mmap(nullptr, size, PROT_WRITE, MAP_SHARED, input, 0);
+    if (memory == MAP_FAILED) {
+        error = NORESOURCES;
+        return false;
+    }
+    stream->Seek(0, e3_SEEK_START);
+    bool isGood = true;
+    for (int done = 0; isGood && done < size;) {
+        const int count = std::min(size - done, BLOCKSIZE);
+        isGood = stream->Read(static_cast<char*>(memory) + done, count) == count;
+        done += count;
+        if (context && context->interruptFlags) {
+            isStopped = true;
+            isGood = false;
+        }
+    }
+    munmap(memory, size);
+    if (!isGood)
+        error = "it can't be read to its end";
+    return isGood;
+}
+
+bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
+{
+    const std::string path = ProgramPath();
+    const uint64_t megabytes = MEMORYMEGABYTES + (MEMORYPERBYTE * size >> 20);
+    std::vector<std::string> texts = arguments;
+    texts.insert(texts.begin(), path);
+    texts.push_back(std::to_string(megabytes));
+    std::vector<char*> pointers;
+    for (std::string& text : texts)
+        pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+
+    int ends[2] = {-1, -1};
+    if (pipe2(ends, O_CLOEXEC)) {
+        error = NORESOURCES;
+        return false;
+    }
+    *progress = MoveUp(ends[0]);
+    const SYSTEMFILE report(MoveUp(ends[1]));
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, input, CONVERTER_INPUT);
+    posix_spawn_file_actions_adddup2(&files, output, CONVERTER_OUTPUT);
+    posix_spawn_file_actions_adddup2(&files, report, CONVERTER_PROGRESS);
+    posix_spawn_file_actions_addclosefrom_np(&files, CONVERTER_PROGRESS + 1);
+    isRunning = !posix_spawn(&process, path.c_str(), &files, nullptr, pointers.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    if (!isRunning) {
+        process = 0;
+        error = "the program that reads models can't be started";
+    }
+    return isRunning;
+}
+
+// Hosts stop a load through the context, or when their stream is asked for nothing.
+bool CONVERTER::AskHost(e3_STREAM* stream, e3_CONTEXT* context)
+{
+    char nothing = 0;
+    stream->Read(&nothing, 0);
+    if (context)
+        context->Interrupt(0);
+    isStopped = stream->GetStatus() || (context && context->interruptFlags);
+    return !isStopped;
+}
+
+// Until the program says that it is done. When it ends before, its end of the pipe closes.
+bool CONVERTER::Wait(e3_STREAM* stream, e3_CONTEXT* context, double seconds)
+{
+    using CLOCK = std::chrono::steady_clock;
+    const auto end = CLOCK::now() + std::chrono::duration<double>(seconds);
+    auto next = CLOCK::now() + std::chrono::milliseconds(ASKEACH);
+    while (true) {
+        pollfd wait = {progress, POLLIN, 0};
+        if (poll(&wait, 1, ASKEACH) > 0) {
+            uint8_t percent = 0;
+            const ssize_t count = read(progress, &percent, 1);
+            if (count == 0) {
+                isRunning = false;
+                error = "it is damaged";
+                return false;
+            }
+            if (count == 1 && percent == CONVERTER_DONE) {
+                isRunning = false;
+                return true;
+            }
+            if (count == 1 && context)
+                context->SetProgress(percent, 100, 0);
+        }
+        const auto now = CLOCK::now();
+        if (now < next)
+            continue;
+        next = now + std::chrono::milliseconds(ASKEACH);
+        if (!AskHost(stream, context))
+            return false;
+        if (now > end) {
+            error = "it takes too long";
+            return false;
+        }
+    }
+}
+
+// From here on nobody can change the result, whatever still runs.
+bool CONVERTER::TakeResult()
+{
+    struct stat status = {};
+    if (fcntl(output, F_ADD_SEALS, F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW) ||
+        fstat(output, &status) || !status.st_size) {
+        error = "it is damaged";
+        return false;
+    }
+    void* const memory = mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE, output, 0);
+    if (memory == MAP_FAILED) {
+        error = NORESOURCES;
+        return false;
+    }
+    result = {static_cast<const char*>(memory), size_t(status.st_size)};
+    return true;
+}

@@ -1,0 +1,124 @@
+// A model as the module and its program hand it to each other: flat records in the engine's terms
+// (row matrices, numbers of parameters), in a file in memory. Pass lists the fields of a record
+// once, for writing and for reading.
+//
+// Arrays and texts are views: of the writer's own memory, or of the file that was read. What was
+// read keeps to the file, but its indices and numbers must still be checked.
+#pragma once
+
+#include "Math/E3GCMatrix3d.h"
+#include "Math/E3GCPoint.h"
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// A picture of the model: its encoded bytes, or a file.
+struct MODELPICTURE {
+    std::string_view name; // as the model has it
+    std::string_view path; // empty: not found
+    std::span<const char> bytes;
+
+    void Pass(auto& file) { file(name, path, bytes); }
+};
+
+struct MODELVALUE {
+    int32_t parameter = 0;
+    POINT3D value; // x alone for a number
+};
+
+struct MODELMAP {
+    int32_t map = 0;      // MATERIAL_MAPID
+    uint32_t picture = 0; // of the model's pictures
+    uint32_t flags = 0;   // MATERIAL_MAPFLAG
+    POINT2D scale{1, 1};
+    POINT2D offset;
+};
+
+struct MODELMATERIAL {
+    std::string_view name;
+    std::span<const MODELVALUE> values;
+    std::span<const MODELMAP> maps;
+    uint32_t usesTextureAlpha = 0;
+
+    void Pass(auto& file) { file(name, values, maps, usesTextureAlpha); }
+};
+
+// Elements and, for each corner of the mesh's faces, the one that it has. Both may be empty.
+template<class Element> struct MODELCHANNEL {
+    std::span<const Element> elements;
+    std::span<const uint32_t> corners;
+
+    void Pass(auto& file) { file(elements, corners); }
+};
+
+struct MODELCOLOR {
+    POINT3D color;
+    float alpha = 1;
+};
+
+// In sizes and materials one value can stand for all.
+struct MODELMESH {
+    std::string_view name;
+    std::span<const uint32_t> sizes;     // of faces; 3 and more
+    std::span<const uint32_t> materials; // of faces
+    MODELCHANNEL<POINT3D> points;
+    MODELCHANNEL<POINT3D> normals;
+    MODELCHANNEL<MODELCOLOR> colors;
+    std::vector<MODELCHANNEL<POINT2D>> textures; // a texture channel each
+    std::span<const uint32_t> lines;             // two points each
+    std::span<const uint32_t> lineMaterials;
+
+    void Pass(auto& file)
+    {
+        file(name, sizes, materials, points, normals, colors, textures, lines, lineMaterials);
+    }
+};
+
+struct MODELCAMERA {
+    POINT3D eye;
+    POINT3D target;
+    POINT3D up; // a point
+    float fov = 0;
+    float aspect = 0; // 0: not known
+    float zoom = 0;   // of an orthographic camera; 0: a perspective one
+};
+
+struct MODELLIGHT {
+    int32_t type = 0; // LIGHT_TYPE
+    POINT3D position;
+    POINT3D direction;
+    POINT3D color;
+    float innerCone = 0;
+    float outerCone = 0;
+};
+
+constexpr uint32_t MODEL_NONE = 0xFFFFFFFF;
+
+struct MODELNODE {
+    std::string_view name;
+    uint32_t parent = MODEL_NONE; // stands before its children
+    uint32_t mesh = MODEL_NONE;
+    uint32_t camera = MODEL_NONE;
+    uint32_t light = MODEL_NONE;
+    MATRIX3D matrix;
+
+    void Pass(auto& file) { file(name, parent, mesh, camera, light, matrix); }
+};
+
+struct MODEL {
+    std::string_view error; // why there is no model, for people
+    float unit = 0;         // metres; 0: not known
+    std::vector<MODELPICTURE> pictures;
+    std::vector<MODELMATERIAL> materials;
+    std::vector<MODELMESH> meshes;
+    std::span<const MODELCAMERA> cameras;
+    std::span<const MODELLIGHT> lights;
+    std::vector<MODELNODE> nodes;
+
+    void Pass(auto& file)
+    {
+        file(error, unit, pictures, materials, meshes, cameras, lights, nodes);
+    }
+};

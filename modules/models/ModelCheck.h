@@ -1,0 +1,6 @@
+// What a model from outside must keep to before it is used: every index leads somewhere.
+#pragma once
+
+struct MODEL;
+
+bool IsSound(const MODEL& model);

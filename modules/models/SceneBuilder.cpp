@@ -1,0 +1,272 @@
+#include "SceneBuilder.h"
+
+#include <algorithm>
+#include <string>
+
+#include "Foundation/E3GCWorkers.h"
+#include "ModelCheck.h"
+
+namespace
+{
+
+std::wstring Wide(std::string_view text) { return e3Wide(std::string(text).c_str()); }
+
+// Where the corners of each face begin; null when all faces have one size.
+std::vector<uint32_t> GetStarts(const MODELMESH& mesh)
+{
+    std::vector<uint32_t> starts;
+    if (mesh.sizes.size() > 1) {
+        starts.reserve(mesh.sizes.size());
+        uint32_t sum = 0;
+        for (const uint32_t size : mesh.sizes) {
+            starts.push_back(sum);
+            sum += size;
+        }
+    }
+    return starts;
+}
+
+// Faces with their points; the sizes come first, because every list needs them.
+bool MakeFaces(TOBJ3D* mesh, const MODELMESH& from)
+{
+    if (from.sizes.size() == 1)
+        return mesh->CreateFaces(uint32_t(from.points.corners.size() / from.sizes[0]),
+                                 int(from.sizes[0]), false);
+    if (!mesh->CreateFaces(uint32_t(from.sizes.size()), -1, false))
+        return false;
+    std::ranges::copy(from.sizes, mesh->facesizes);
+    for (uint32_t face = 0; face < mesh->facecount; ++face)
+        if (!mesh->CreateFace(face, e3_ITEM_FACES))
+            return false;
+    return true;
+}
+
+void CopyCorners(const TOBJ3D* mesh, e3_FACE* lists, std::span<const uint32_t> corners,
+                 const std::vector<uint32_t>& starts)
+{
+    e3Parallel(mesh->facecount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t face = begin; face < end; ++face) {
+            const uint32_t size = mesh->GetFaceSize(face);
+            const size_t start = starts.empty() ? size_t(face) * size : starts[face];
+            std::copy_n(&corners[start], size, lists[face]);
+        }
+    });
+}
+
+} // namespace
+
+SceneBuilder::SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context)
+    : model(model), scene(scene), context(context), meshes(model.meshes.size()),
+      materials(model.materials.size()), pictures(model.pictures.size())
+{
+}
+
+bool SceneBuilder::Build()
+{
+    if (!IsSound(model))
+        return false;
+    std::vector<e3_NODE*> nodes;
+    for (const MODELNODE& from : model.nodes) {
+        e3_NODE* const parent = from.parent == MODEL_NONE ? &scene : nodes[from.parent];
+        e3_NODE* const node = parent->CreateChild(0, nullptr, nullptr);
+        if (!node)
+            return false;
+        node->SetNameW(Wide(from.name).c_str());
+        node->SetMatrix(&from.matrix, false);
+        AddObjects(node, from);
+        nodes.push_back(node);
+    }
+    SetUnit(nodes[0]);
+    return true;
+}
+
+// A scene that has a unit keeps it.
+void SceneBuilder::SetUnit(e3_NODE* top)
+{
+    if (model.unit <= 0)
+        return;
+    if (scene.unitScale <= 0) {
+        scene.unitScale = model.unit;
+    } else if (const float factor = model.unit / scene.unitScale; factor != 1) {
+        MATRIX3D matrix;
+        matrix.SetScale({factor, factor, factor});
+        top->Transform(&matrix, false);
+    }
+}
+
+void SceneBuilder::AddObjects(e3_NODE* node, const MODELNODE& from)
+{
+    const auto add = [&](e3_OBJECT* object) {
+        (node->object ? node->CreateChild(0, nullptr, nullptr) : node)->SetObject(object);
+    };
+    if (from.mesh != MODEL_NONE) {
+        e3_PTR<TOBJ3D>& mesh = meshes[from.mesh];
+        if (!mesh)
+            mesh = MakeMesh(model.meshes[from.mesh]);
+        add(mesh);
+    }
+    if (from.camera != MODEL_NONE) {
+        const MODELCAMERA& camera = model.cameras[from.camera];
+        const e3_PTR<CAMERA3D> object(new CAMERA3D(&scene));
+        object->SetOrg(&camera.eye);
+        object->SetTarget(&camera.target);
+        object->SetUp(&camera.up);
+        object->SetFOV(camera.fov);
+        object->SetFOVBinding(CAMERA_BINDING_WIDTH);
+        if (camera.aspect > 0)
+            object->SetAspect(camera.aspect);
+        if (camera.zoom > 0) {
+            object->zoom = camera.zoom;
+            object->SetOrtho(true);
+        }
+        add(object);
+    }
+    if (from.light != MODEL_NONE) {
+        const MODELLIGHT& light = model.lights[from.light];
+        const e3_PTR<LIGHT3D> object(new LIGHT3D(&scene));
+        object->type = std::clamp<int>(light.type, LIGHT_POINT, LIGHT_DIRECTIONAL);
+        object->position = light.position;
+        object->direction = light.direction;
+        object->color = light.color;
+        object->innerCone = light.innerCone;
+        object->outerCone = light.outerCone;
+        add(object);
+    }
+}
+
+// --- Meshes
+
+e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
+{
+    e3_PTR<TOBJ3D> mesh(new TOBJ3D(&scene));
+    mesh->SetNameW(Wide(from.name).c_str());
+    const auto copy = [](const auto& elements, auto* to) { std::ranges::copy(elements, to); };
+    if (!mesh->CreatePoints(uint32_t(from.points.elements.size()), false))
+        return mesh;
+    copy(from.points.elements, mesh->points);
+
+    if (!from.sizes.empty() && MakeFaces(mesh, from)) {
+        const std::vector<uint32_t> starts = GetStarts(from);
+        const auto copyCorners = [&](uint16_t item, std::span<const uint32_t> corners) {
+            CopyCorners(mesh, mesh->GetItem(item)->Elements<e3_FACE>().data(), corners, starts);
+        };
+        copyCorners(e3_ITEM_FACES, from.points.corners);
+        if (!from.normals.elements.empty() &&
+            mesh->CreateNPoints(uint32_t(from.normals.elements.size()), false) &&
+            mesh->CreateNFaces(true, false)) {
+            copy(from.normals.elements, mesh->normalpoints);
+            copyCorners(e3_ITEM_NORMALFACES, from.normals.corners);
+        }
+        for (int channel = 0; channel < int(from.textures.size()); ++channel) {
+            const MODELCHANNEL<POINT2D>& texture = from.textures[channel];
+            if (texture.elements.empty() ||
+                !mesh->CreateTPointsEx(channel, uint32_t(texture.elements.size()), false) ||
+                !mesh->CreateTFacesEx(channel, true, false))
+                continue;
+            MESHITEM* const points = mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel));
+            copy(texture.elements, points->Elements<POINT2D>().data());
+            copyCorners(uint16_t(e3_ITEM_TEXFACES + channel), texture.corners);
+        }
+        if (!from.colors.elements.empty() &&
+            mesh->CreateCPoints(uint32_t(from.colors.elements.size()), false) &&
+            mesh->CreateCFaces(true, false) && mesh->CreatePerVertexAlpha()) {
+            std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
+            std::ranges::transform(from.colors.elements, mesh->alpha, &MODELCOLOR::alpha);
+            copyCorners(e3_ITEM_COLORFACES, from.colors.corners);
+        }
+        if (from.materials.size() == 1)
+            mesh->SetMaterial(GetMaterial(from.materials[0]));
+        else if (mesh->CreateFaceMaterials())
+            std::ranges::transform(from.materials, mesh->facematerials,
+                                   [&](uint32_t number) { return GetMaterial(number); });
+    }
+
+    if (!from.lines.empty() && mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false)) {
+        for (uint32_t line = 0; line < mesh->linecount; ++line)
+            std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
+        const auto number = [&](uint32_t line) {
+            return from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
+        };
+        if (mesh->CreateLineMaterials())
+            for (uint32_t line = 0; line < mesh->linecount; ++line)
+                mesh->linematerials[line] = GetMaterial(number(line));
+    }
+    mesh->Flush();
+    return mesh;
+}
+
+// --- Materials
+
+MATERIAL3D* SceneBuilder::GetMaterial(uint32_t number)
+{
+    MATERIAL3D*& material = materials[number];
+    if (!material)
+        material = MakeMaterial(model.materials[number]);
+    return material;
+}
+
+MATERIAL3D* SceneBuilder::MakeMaterial(const MODELMATERIAL& from)
+{
+    MATERIAL3D* const material = scene.CreateMaterial(0);
+    material->SetNameW(Wide(from.name).c_str());
+    for (const MODELVALUE& value : from.values) {
+        POINT3D copy = value.value;
+        material->SetParam(value.parameter, reinterpret_cast<e3_WORD>(&copy), e3_VALUE_ANY);
+    }
+    if (from.usesTextureAlpha)
+        material->SetParam(e3_PARAM_TEXTUREALPHA, true, e3_VALUE_BOOL);
+    for (const MODELMAP& map : from.maps)
+        SetMap(material, map);
+    return material;
+}
+
+// The pictures are loaded here: after a merge the scene doesn't know the model's folder.
+void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
+{
+    const MODELPICTURE& picture = model.pictures[from.picture];
+    MATERIALMAP& map = material->maps[from.map];
+    map.flags |= from.flags;
+    map.uScale = from.scale.x;
+    map.vScale = from.scale.y;
+    map.uOffset = from.offset.x;
+    map.vOffset = from.offset.y;
+    if (!picture.bytes.empty()) {
+        material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE),
+                           reinterpret_cast<e3_WORD>(GetEmbedded(from.picture, material)),
+                           e3_VALUE_ANY);
+        return;
+    }
+    map.fileName.Set(Wide(picture.path.empty() ? picture.name : picture.path).c_str());
+    scene.LoadTexture(material, from.map, context);
+}
+
+// Null when nobody can decode it.
+TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material)
+{
+    e3_PTR<TPicture>& picture = pictures[number];
+    if (picture)
+        return picture;
+    const MODELPICTURE& from = model.pictures[number];
+    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+    if (!stream || from.bytes.size() > INT32_MAX ||
+        !stream->Write(from.bytes.data(), int(from.bytes.size())))
+        return nullptr;
+    stream->Seek(0, e3_SEEK_START);
+    FTINFO query;
+    query.kind = E3_FORMAT_PICTURE;
+    const FILETYPE* const type = e3GetFileFormat(stream, &query);
+    if (!type)
+        return nullptr;
+    picture.reset(new TPicture);
+    picture->LoadEx(stream, &type->e3_type, context);
+    if (!picture->header) {
+        picture.reset();
+        return nullptr;
+    }
+    picture->name.Set(Wide(from.name).c_str());
+    if (type->flags & E3_FORMAT_KEEPSOURCE)
+        picture->SetSourceFile(stream);
+    picture->CheckBitCount(material->options & MATERIAL_OPTION_TEXTUREALPHA ? e3_PICTURECHECK_ALPHA
+                                                                            : 0);
+    return picture;
+}

@@ -1,0 +1,35 @@
+// Puts a model that came from the program into a scene.
+#pragma once
+
+#include <vector>
+
+#include "GCore.h"
+#include "Model.h"
+
+class SceneBuilder
+{
+public:
+    // The context may be null.
+    SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context);
+
+    // False, and the scene is as it was, when the model contradicts itself.
+    bool Build();
+
+private:
+    void SetUnit(e3_NODE* top);
+    void AddObjects(e3_NODE* node, const MODELNODE& from);
+    e3_PTR<TOBJ3D> MakeMesh(const MODELMESH& from);
+    MATERIAL3D* GetMaterial(uint32_t number);
+    MATERIAL3D* MakeMaterial(const MODELMATERIAL& from);
+    void SetMap(MATERIAL3D* material, const MODELMAP& from);
+    TPicture* GetEmbedded(uint32_t number, MATERIAL3D* material);
+
+    const MODEL& model;
+    TSCENE3D& scene;
+    e3_CONTEXT* const context;
+
+    // Made with their first use.
+    std::vector<e3_PTR<TOBJ3D>> meshes;
+    std::vector<MATERIAL3D*> materials; // the scene's
+    std::vector<e3_PTR<TPicture>> pictures;
+};

@@ -1,0 +1,30 @@
+// The files that Assimp sees: the model itself, whose bytes the module hands over, and what lies
+// beside it. Models name their files as they were on another machine, often with other letters.
+#pragma once
+
+#include <assimp/DefaultIOSystem.h>
+#include <assimp/IOStream.hpp>
+
+#include <span>
+#include <string>
+
+class ModelFiles final : public Assimp::IOSystem
+{
+public:
+    // The folder may be empty: then there is only the model.
+    ModelFiles(std::string model, std::span<const char> bytes, std::string folder);
+
+    bool Exists(const char* name) const override;
+    char getOsSeparator() const override { return '/'; }
+    Assimp::IOStream* Open(const char* name, const char* mode) override;
+    void Close(Assimp::IOStream* file) override { delete file; }
+
+    // The path of a file that the model names; empty when there is none.
+    std::string Find(std::string name) const;
+
+private:
+    std::string model;
+    std::span<const char> bytes;
+    std::string folder;
+    Assimp::DefaultIOSystem disk;
+};

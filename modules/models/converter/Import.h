@@ -1,0 +1,27 @@
+// From Assimp's scene to the records of Model.h.
+#pragma once
+
+#include <assimp/scene.h>
+
+#include <span>
+#include <utility>
+
+#include "Model.h"
+
+class ModelFiles;
+
+// The records view what lives until the program ends, which is as soon as they are written.
+template<class Array> const Array& Keep(Array&& array)
+{
+    return *new Array(std::forward<Array>(array));
+}
+
+struct IMPORTER {
+    const aiScene& scene;
+    const ModelFiles& files;
+    std::string_view type; // the ending of the model's name
+
+    bool ImportNodes(MODEL& model) const; // with meshes, cameras and lights; false: nested too deep
+    void ImportMaterials(MODEL& model) const;
+    MODELMESH ImportMesh(std::span<const unsigned> parts) const; // several become one
+};

@@ -1,0 +1,168 @@
+#include "Import.h"
+
+#include <algorithm>
+#include <assimp/GltfMaterial.h>
+#include <assimp/material.h>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Files.h"
+#include "Graph/E3GCMaterial.h"
+
+namespace
+{
+
+struct KEY {
+    const char* name;
+    unsigned type, index;
+    int parameter;
+};
+
+constexpr KEY COLORS[] = {
+    {AI_MATKEY_COLOR_AMBIENT, e3_PARAM_AMBIENT},
+    {AI_MATKEY_COLOR_DIFFUSE, e3_PARAM_DIFFUSE},
+    {AI_MATKEY_COLOR_SPECULAR, e3_PARAM_SPECULAR},
+    {AI_MATKEY_COLOR_EMISSIVE, e3_PARAM_EMISSIVE},
+};
+
+constexpr KEY NUMBERS[] = {
+    {AI_MATKEY_OPACITY, e3_PARAM_MATERIALOPACITY},
+    {AI_MATKEY_SHININESS, e3_PARAM_PHONG},
+    {AI_MATKEY_SHININESS_STRENGTH, e3_PARAM_SPECULARSTRENGTH},
+    {AI_MATKEY_REFLECTIVITY, e3_PARAM_REFLECTION},
+    {AI_MATKEY_REFRACTI, e3_PARAM_VALUE226},
+};
+
+// The first texture of each kind; later rows give way to earlier ones of the same map.
+constexpr struct {
+    aiTextureType type;
+    int map;
+} TEXTURES[] = {
+    {aiTextureType_DIFFUSE, MAP_DIFFUSE},       {aiTextureType_BASE_COLOR, MAP_DIFFUSE},
+    {aiTextureType_HEIGHT, MAP_BUMP},           {aiTextureType_OPACITY, MAP_OPACITY},
+    {aiTextureType_REFLECTION, MAP_REFLECTION}, {aiTextureType_SPECULAR, MAP_SPECULAR},
+    {aiTextureType_AMBIENT, MAP_AMBIENT},       {aiTextureType_EMISSIVE, MAP_EMISSION},
+    {aiTextureType_SHININESS, MAP_GLOSSINESS},
+};
+
+std::string_view Text(const aiString& text) { return {text.data, text.length}; }
+
+// Collects the pictures that the materials name, each once.
+class PICTURES
+{
+public:
+    PICTURES(const aiScene& scene, const ModelFiles& files) : scene(scene), files(files) {}
+
+    uint32_t Add(const std::string& name)
+    {
+        const auto [place, isNew] = numbers.try_emplace(name, uint32_t(pictures.size()));
+        if (!isNew)
+            return place->second;
+        MODELPICTURE& picture = pictures.emplace_back();
+        picture.name = place->first;
+        const aiTexture* const embedded = scene.GetEmbeddedTexture(name.c_str());
+        if (embedded && !embedded->mHeight) // the size of encoded bytes is their width
+            picture.bytes = {reinterpret_cast<const char*>(embedded->pcData), embedded->mWidth};
+        else
+            picture.path = Keep(files.Find(name));
+        return place->second;
+    }
+
+    std::vector<MODELPICTURE> pictures;
+
+private:
+    const aiScene& scene;
+    const ModelFiles& files;
+    std::map<std::string, uint32_t>& numbers =
+        *new std::map<std::string, uint32_t>; // has the names
+};
+
+std::optional<std::string> GetTexture(const aiMaterial& material, aiTextureType type)
+{
+    aiString name;
+    if (material.Get(AI_MATKEY_TEXTURE(type, 0), name) != aiReturn_SUCCESS || !name.length)
+        return {};
+    return name.C_Str();
+}
+
+MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
+{
+    MODELMAP map;
+    // A turned picture would need another transform than maps have.
+    aiUVTransform transform;
+    if (material.Get(AI_MATKEY_UVTRANSFORM(type, 0), transform) == aiReturn_SUCCESS &&
+        transform.mScaling.x != 0 && transform.mScaling.y != 0) {
+        map.scale = {transform.mScaling.x, transform.mScaling.y};
+        map.offset = {transform.mTranslation.x / map.scale.x,
+                      transform.mTranslation.y / map.scale.y};
+    }
+    int mode = aiTextureMapMode_Wrap;
+    if (material.Get(AI_MATKEY_MAPPINGMODE_U(type, 0), mode) == aiReturn_SUCCESS &&
+        mode == aiTextureMapMode_Clamp)
+        map.flags |= MAPFLAG_CLAMPU;
+    if (material.Get(AI_MATKEY_MAPPINGMODE_V(type, 0), mode) == aiReturn_SUCCESS &&
+        mode == aiTextureMapMode_Clamp)
+        map.flags |= MAPFLAG_CLAMPV;
+    return map;
+}
+
+std::vector<MODELVALUE> ImportValues(const aiMaterial& material, bool isCollada)
+{
+    std::vector<MODELVALUE> values;
+    for (const KEY& key : COLORS) {
+        aiColor3D color;
+        if (material.Get(key.name, key.type, key.index, color) == aiReturn_SUCCESS)
+            values.push_back({key.parameter, {color.r, color.g, color.b}});
+    }
+    for (const KEY& key : NUMBERS) {
+        float number = 0;
+        if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
+            continue;
+        // Many Collada files mean the opposite of what they say.
+        const bool isSwapped =
+            isCollada && key.parameter == e3_PARAM_MATERIALOPACITY && number == 0;
+        values.push_back({key.parameter, {isSwapped ? 1 : number, 0, 0}});
+    }
+    return values;
+}
+
+// Whether the alpha channel of the diffuse picture cuts holes into the surface.
+bool HasTextureAlpha(const aiMaterial& material)
+{
+    aiString mode;
+    if (material.Get(AI_MATKEY_GLTF_ALPHAMODE, mode) == aiReturn_SUCCESS)
+        return Text(mode) != "OPAQUE";
+    const auto opacity = GetTexture(material, aiTextureType_OPACITY);
+    return opacity && opacity == GetTexture(material, aiTextureType_DIFFUSE);
+}
+
+} // namespace
+
+void IMPORTER::ImportMaterials(MODEL& model) const
+{
+    PICTURES pictures(scene, files);
+    for (const aiMaterial* const material : std::span(scene.mMaterials, scene.mNumMaterials)) {
+        MODELMATERIAL& result = model.materials.emplace_back();
+        aiString name;
+        if (material->Get(AI_MATKEY_NAME, name) == aiReturn_SUCCESS)
+            result.name = Keep(std::string(name.C_Str()));
+        result.values = Keep(ImportValues(*material, type == "dae" || type == "zae"));
+        result.usesTextureAlpha = HasTextureAlpha(*material);
+
+        std::vector<MODELMAP> maps;
+        for (const auto& [kind, map] : TEXTURES) {
+            const auto texture = GetTexture(*material, kind);
+            const bool isTaken =
+                std::ranges::any_of(maps, [&](const MODELMAP& other) { return other.map == map; });
+            if (!texture || isTaken || (map == MAP_OPACITY && result.usesTextureAlpha))
+                continue;
+            maps.push_back(ImportMap(*material, kind));
+            maps.back().map = map;
+            maps.back().picture = pictures.Add(*texture);
+        }
+        result.maps = Keep(std::move(maps));
+    }
+    model.pictures = std::move(pictures.pictures);
+}

@@ -1,0 +1,171 @@
+// Assimp's meshes have one material each, and one vertex for all that a corner has. Here a node's
+// meshes become one, and equal points, normals and texture points become one each.
+#include "Import.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Foundation/E3GCWorkers.h"
+#include "Mesh/E3GCNumbering.h"
+
+namespace
+{
+
+struct PART {
+    const aiMesh* mesh;
+    uint32_t first; // of its vertices among those of all parts
+};
+
+using PARTS = std::vector<PART>;
+
+// An element for each vertex of all parts.
+template<class Element, class Get> e3_LARGEARRAY<Element> Gather(const PARTS& parts, const Get& get)
+{
+    e3_LARGEARRAY<Element> all(parts.back().first + parts.back().mesh->mNumVertices);
+    for (const PART& part : parts)
+        e3Parallel(part.mesh->mNumVertices, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t i = begin; i < end; ++i)
+                all[part.first + i] = get(*part.mesh, i);
+        });
+    return all;
+}
+
+// The elements that differ; answers which one each vertex has.
+template<class Element>
+e3_LARGEARRAY<uint32_t> Weld(const e3_LARGEARRAY<Element>& all, MODELCHANNEL<Element>& channel)
+{
+    e3_NUMBERING numbering = e3Number(all.data(), uint32_t(all.size()));
+    e3_LARGEARRAY<Element> kept(numbering.firsts.size());
+    std::ranges::transform(numbering.firsts, kept.begin(), [&](uint32_t i) { return all[i]; });
+    channel.elements = Keep(std::move(kept));
+    return std::move(numbering.numbers);
+}
+
+template<class Element>
+void SetCorners(MODELCHANNEL<Element>& channel, const e3_LARGEARRAY<uint32_t>& numbers,
+                const e3_LARGEARRAY<uint32_t>& vertices)
+{
+    e3_LARGEARRAY<uint32_t> corners(vertices.size());
+    e3Parallel(uint32_t(vertices.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t i = begin; i < end; ++i)
+            corners[i] = numbers[vertices[i]];
+    });
+    channel.corners = Keep(std::move(corners));
+}
+
+// What differs between the faces; a value that all have is kept once.
+std::span<const uint32_t> KeepValues(e3_LARGEARRAY<uint32_t>&& values)
+{
+    if (!values.empty() && std::ranges::all_of(values, [&](uint32_t v) { return v == values[0]; }))
+        values.resize(1);
+    return Keep(std::move(values));
+}
+
+struct FACES {
+    e3_LARGEARRAY<uint32_t> vertices; // of all corners
+    e3_LARGEARRAY<uint32_t> sizes;
+    e3_LARGEARRAY<uint32_t> materials;
+    e3_LARGEARRAY<uint32_t> lines;
+    e3_LARGEARRAY<uint32_t> lineMaterials;
+
+    // Faces that lie in fewer places than their kind needs are left out, and so are single points:
+    // these stay as points of the mesh.
+    void Add(const PART& part, const e3_LARGEARRAY<uint32_t>& places)
+    {
+        for (const aiFace& face : std::span(part.mesh->mFaces, part.mesh->mNumFaces)) {
+            const std::span corners(face.mIndices, face.mNumIndices);
+            if (std::ranges::any_of(corners,
+                                    [&](uint32_t i) { return i >= part.mesh->mNumVertices; }))
+                continue;
+            const auto place = [&](uint32_t corner) { return places[part.first + corner]; };
+            const int count = CountPlaces(corners, place);
+            if (corners.size() == 2 && count == 2) {
+                lines.insert(lines.end(), {place(corners[0]), place(corners[1])});
+                lineMaterials.push_back(part.mesh->mMaterialIndex);
+            } else if (count == 3) {
+                for (const uint32_t corner : corners)
+                    vertices.push_back(part.first + corner);
+                sizes.push_back(uint32_t(corners.size()));
+                materials.push_back(part.mesh->mMaterialIndex);
+            }
+        }
+    }
+
+    // At most 3.
+    template<class Place>
+    static int CountPlaces(std::span<const unsigned> corners, const Place& place)
+    {
+        if (corners.empty())
+            return 0;
+        const uint32_t first = place(corners[0]);
+        uint32_t second = first;
+        for (const uint32_t corner : corners) {
+            const uint32_t next = place(corner);
+            if (second == first)
+                second = next;
+            else if (next != first && next != second)
+                return 3;
+        }
+        return second == first ? 1 : 2;
+    }
+};
+
+POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
+
+} // namespace
+
+MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
+{
+    PARTS parts;
+    uint32_t vertexCount = 0, channelCount = 0, faceCount = 0;
+    bool hasNormals = type != "stl"; // there they only say how the triangles lie
+    bool hasColors = false;
+    for (const unsigned index : indices) {
+        const aiMesh* const mesh = scene.mMeshes[index];
+        parts.push_back({mesh, vertexCount});
+        vertexCount += mesh->mNumVertices;
+        faceCount += mesh->mNumFaces;
+        hasNormals = hasNormals && mesh->HasNormals();
+        hasColors = hasColors || mesh->HasVertexColors(0);
+        channelCount = std::max(channelCount, mesh->GetNumUVChannels());
+    }
+
+    MODELMESH result;
+    result.name = {parts[0].mesh->mName.data, parts[0].mesh->mName.length};
+    const auto places =
+        Weld(Gather<POINT3D>(
+                 parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); }),
+             result.points);
+    FACES faces;
+    faces.vertices.reserve(3 * size_t(faceCount));
+    faces.sizes.reserve(faceCount);
+    faces.materials.reserve(faceCount);
+    for (const PART& part : parts)
+        faces.Add(part, places);
+    SetCorners(result.points, places, faces.vertices);
+    result.sizes = KeepValues(std::move(faces.sizes));
+    result.materials = KeepValues(std::move(faces.materials));
+    result.lines = Keep(std::move(faces.lines));
+    result.lineMaterials = KeepValues(std::move(faces.lineMaterials));
+
+    const auto addChannel = [&]<class Element>(MODELCHANNEL<Element>& channel, const auto& get) {
+        SetCorners(channel, Weld(Gather<Element>(parts, get), channel), faces.vertices);
+    };
+    if (hasNormals)
+        addChannel(result.normals,
+                   [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
+    if (hasColors)
+        addChannel(result.colors, [](const aiMesh& mesh, uint32_t i) {
+            if (!mesh.HasVertexColors(0))
+                return MODELCOLOR{{1, 1, 1}, 1};
+            const aiColor4D& c = mesh.mColors[0][i];
+            return MODELCOLOR{{c.r, c.g, c.b}, c.a};
+        });
+    result.textures.resize(channelCount);
+    for (uint32_t n = 0; n < channelCount; ++n)
+        addChannel(result.textures[n], [n](const aiMesh& mesh, uint32_t i) {
+            const aiVector3D* const points = mesh.mTextureCoords[n];
+            return points ? POINT2D{points[i].x, points[i].y} : POINT2D();
+        });
+    return result;
+}

@@ -1,0 +1,147 @@
+#include "Import.h"
+
+#include <algorithm>
+#include <assimp/camera.h>
+#include <assimp/light.h>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "Graph/E3GCLight.h"
+
+namespace
+{
+
+constexpr uint32_t MOSTLEVELS = 900; // a scene file holds 1000
+
+std::string_view Text(const aiString& text) { return {text.data, text.length}; }
+POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
+
+// Points are columns there and rows here.
+MATRIX3D Matrix(const aiMatrix4x4& from)
+{
+    MATRIX3D matrix;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column)
+            matrix.m[row][column] = from[column][row];
+    return matrix;
+}
+
+// (x, y, z) becomes (x, -z, y).
+const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
+
+bool IsYUp(const aiScene& scene, std::string_view type)
+{
+    constexpr std::string_view ZUP[] = {"stl", "ply", "off", "3mf", "amf", "blend"};
+    int axis = 1;
+    if (type == "fbx" && scene.mMetaData)
+        scene.mMetaData->Get("UpAxis", axis);
+    return axis == 1 && std::ranges::find(ZUP, type) == std::end(ZUP);
+}
+
+float GetUnit(const aiScene& scene, std::string_view type)
+{
+    constexpr std::string_view METRES[] = {"dae", "zae", "gltf", "glb"};
+    if (std::ranges::find(METRES, type) != std::end(METRES))
+        return 1;
+    double centimetres = 0;
+    float single = 0;
+    if (type == "fbx" && scene.mMetaData && !scene.mMetaData->Get("UnitScaleFactor", centimetres) &&
+        scene.mMetaData->Get("UnitScaleFactor", single))
+        centimetres = single;
+    return float(centimetres / 100);
+}
+
+// The eye lies where the node is; some loaders say so twice.
+MODELCAMERA ImportCamera(const aiCamera& from, const aiNode& node)
+{
+    const aiMatrix4x4& place = node.mTransformation;
+    const bool isPlaced = place.a4 != 0 || place.b4 != 0 || place.c4 != 0;
+    const aiVector3D eye = isPlaced ? aiVector3D() : from.mPosition;
+    MODELCAMERA camera;
+    camera.eye = Point(eye);
+    camera.target = Point(eye + from.mLookAt);
+    camera.up = Point(eye + from.mUp);
+    camera.fov = from.mHorizontalFOV;
+    camera.aspect = from.mAspect;
+    camera.zoom = from.mOrthographicWidth > 0 ? 1 / from.mOrthographicWidth : 0;
+    return camera;
+}
+
+MODELLIGHT ImportLight(const aiLight& from)
+{
+    MODELLIGHT light;
+    light.type = from.mType == aiLightSource_DIRECTIONAL ? LIGHT_INFINITE
+                 : from.mType == aiLightSource_SPOT      ? LIGHT_SPOT
+                                                         : LIGHT_POINT;
+    light.position = Point(from.mPosition);
+    light.direction = Point(from.mDirection);
+    const aiColor3D& color = from.mColorDiffuse; // physical ones go into the thousands
+    const float brightest = std::max({color.r, color.g, color.b, 1.f});
+    light.color = {color.r / brightest, color.g / brightest, color.b / brightest};
+    light.innerCone = from.mAngleInnerCone;
+    light.outerCone = from.mAngleOuterCone;
+    return light;
+}
+
+// What belongs to a node of its name; the first node gets it.
+template<class Item> std::map<std::string_view, const Item*> ByName(Item** items, unsigned count)
+{
+    std::map<std::string_view, const Item*> found;
+    for (const Item* const item : std::span(items, count))
+        found.emplace(Text(item->mName), item);
+    return found;
+}
+
+} // namespace
+
+bool IMPORTER::ImportNodes(MODEL& model) const
+{
+    auto cameras = ByName(scene.mCameras, scene.mNumCameras);
+    auto lights = ByName(scene.mLights, scene.mNumLights);
+    std::map<std::vector<unsigned>, uint32_t> meshes;
+    std::vector<MODELCAMERA> cameraList;
+    std::vector<MODELLIGHT> lightList;
+
+    struct STEP {
+        const aiNode* node;
+        uint32_t parent;
+        uint32_t level;
+    };
+    std::vector<STEP> steps = {{scene.mRootNode, MODEL_NONE, 1}};
+    while (!steps.empty()) {
+        const auto [from, parent, level] = steps.back();
+        steps.pop_back();
+        if (level > MOSTLEVELS)
+            return false;
+        const auto number = uint32_t(model.nodes.size());
+        MODELNODE node;
+        node.name = Text(from->mName);
+        node.parent = parent;
+        const bool isTurned = parent == MODEL_NONE && IsYUp(scene, type);
+        node.matrix = Matrix(isTurned ? FROMYUP * from->mTransformation : from->mTransformation);
+        if (from->mNumMeshes) {
+            std::vector<unsigned> parts(from->mMeshes, from->mMeshes + from->mNumMeshes);
+            const auto [place, isNew] = meshes.try_emplace(parts, uint32_t(model.meshes.size()));
+            if (isNew)
+                model.meshes.push_back(ImportMesh(parts));
+            node.mesh = place->second;
+        }
+        if (const auto camera = cameras.extract(node.name)) {
+            node.camera = uint32_t(cameraList.size());
+            cameraList.push_back(ImportCamera(*camera.mapped(), *from));
+        }
+        if (const auto light = lights.extract(node.name);
+            light && light.mapped()->mType != aiLightSource_AMBIENT) {
+            node.light = uint32_t(lightList.size());
+            lightList.push_back(ImportLight(*light.mapped()));
+        }
+        model.nodes.push_back(node);
+        for (unsigned i = from->mNumChildren; i > 0; --i)
+            steps.push_back({from->mChildren[i - 1], number, level + 1});
+    }
+    model.cameras = Keep(std::move(cameraList));
+    model.lights = Keep(std::move(lightList));
+    model.unit = GetUnit(scene, type);
+    return true;
+}

@@ -1,0 +1,204 @@
+// Models of Debian's package assimp-testmodels, which come from many programs.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <sys/wait.h>
+
+#include "common/Random15.h"
+#include "ModelFixture.h"
+#include "TempFolder.h"
+
+namespace
+{
+
+const std::string MODELS = "/usr/share/assimp/models/";
+
+std::string ReadAll(const std::string& file)
+{
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+struct MODELCASE {
+    const char* file;
+    size_t points, faces, lines;
+    int materials, pictures;
+};
+
+void PrintTo(const MODELCASE& model, std::ostream* out) { *out << model.file; }
+
+class EveryFormat : public ModelTest, public testing::WithParamInterface<MODELCASE>
+{
+};
+
+TEST_P(EveryFormat, BringsGeometryMaterialsAndPictures)
+{
+    const MODELCASE& expected = GetParam();
+    ASSERT_TRUE(Load(MODELS + expected.file));
+    size_t points = 0, faces = 0, lines = 0;
+    for (TOBJ3D* const mesh : GetMeshes()) {
+        points += mesh->pointcount;
+        faces += mesh->facecount;
+        lines += mesh->linecount;
+    }
+    EXPECT_EQ(points, expected.points);
+    EXPECT_EQ(faces, expected.faces);
+    EXPECT_EQ(lines, expected.lines);
+    EXPECT_EQ(scene->materials->count - 1, expected.materials); // without the default one
+    EXPECT_EQ(scene->pictures ? scene->pictures->count : 0, expected.pictures);
+    EXPECT_TRUE(context.messages.empty());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Models, EveryFormat,
+    testing::Values(MODELCASE{"OBJ/spider.obj", 734, 1312, 0, 4, 4}, // ".\" before its pictures
+                    MODELCASE{"OBJ/testmixed.obj", 8, 6, 18, 1, 0},
+                    MODELCASE{"Collada/duck.dae", 2108, 2144, 0, 1, 1}, // large polygons
+                    MODELCASE{"Collada/human.zae", 14444, 14398, 0, 2, 1},
+                    MODELCASE{"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", 8, 12, 0, 1, 1},
+                    MODELCASE{"glTF2/BoxTextured-glTF/BoxTextured.gltf", 8, 12, 0, 1, 1},
+                    MODELCASE{"FBX/embedded_ascii/box.FBX", 8, 6, 0, 1, 1},
+                    MODELCASE{"LWO/LWO2/boxuv.lwo", 8, 6, 0, 1, 1},
+                    MODELCASE{"PLY/points.ply", 4, 0, 0, 0, 0},
+                    MODELCASE{"STL/Spider_ascii.stl", 722, 1312, 0, 1, 0}),
+    [](const auto& info) {
+        std::string name = std::filesystem::path(info.param.file).filename();
+        std::ranges::replace(name, '.', '_');
+        return name;
+    });
+
+// --- How it stands in the scene
+
+TEST_F(ModelTest, StandsUprightInMetresOrInTheUnitOfTheScene)
+{
+    const auto load = [&] {
+        EXPECT_TRUE(Load(MODELS + "Collada/duck.dae"));
+        BOX3D box;
+        EXPECT_TRUE(
+            scene->lastChild->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES));
+        return box;
+    };
+    const BOX3D metres = load();
+    EXPECT_FLOAT_EQ(scene->unitScale, 1);
+    EXPECT_NEAR(metres.min.z, 0.1f, 0.01f); // it is higher than it is thick
+    EXPECT_GT(metres.max.z - metres.min.z, metres.max.y - metres.min.y);
+
+    scene->unitScale = 0.01f;
+    const BOX3D centimetres = load();
+    EXPECT_FLOAT_EQ(scene->unitScale, 0.01f);
+    EXPECT_NEAR(centimetres.max.z, 100 * metres.max.z, 0.01f);
+}
+
+TEST_F(ModelTest, CamerasKeepTheirPlaceAndKind)
+{
+    ASSERT_TRUE(Load(MODELS + "glTF2/cameras/Cameras.gltf"));
+    std::vector<bool> kinds;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+        auto* const camera = static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA));
+        if (!camera)
+            continue;
+        kinds.push_back(camera->IsOrtho());
+        POINT3D eye, target, up;
+        scene->GetCameraPoints(node, eye, target, up, nullptr);
+        EXPECT_EQ(eye, POINT3D(0.5f, -3, 0.5f));
+        EXPECT_GT(target.y, eye.y);
+        EXPECT_GT(up.z, eye.z);
+    }
+    EXPECT_EQ(kinds, (std::vector{false, true}));
+}
+
+TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
+{
+    for (const char* const file : {"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb",
+                                   "Collada/cube_triangulate.dae", "3DS/fels.3ds"}) {
+        std::string bytes = ReadAll(MODELS + file);
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(bytes.data(), uint32_t(bytes.size())));
+        EXPECT_TRUE(Load(stream)) << file;
+    }
+}
+
+// --- Files that can't be loaded
+
+class BadModel : public ModelTest
+{
+protected:
+    ~BadModel() override
+    {
+        EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a program is left behind";
+    }
+
+    bool IsUntouched() const
+    {
+        return !scene->firstChild && scene->materials->count == 1 && !scene->unitScale;
+    }
+
+    TempFolder folder;
+};
+
+TEST_F(BadModel, IsRefusedWithTheReason)
+{
+    EXPECT_FALSE(Load(MODELS + "glTF2/MissingBin/BoxTextured.gltf"));
+    EXPECT_TRUE(IsUntouched());
+    ASSERT_EQ(context.messages.size(), 1u);
+    EXPECT_EQ(context.messages[0],
+              L"error:BoxTextured.gltf can't be loaded: GLTF: could not open referenced file "
+              L"\"BoxTextured0.bin\"");
+}
+
+TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
+{
+    Random15 random;
+    for (const char* const name : {"FBX/huesitos.fbx", "3DS/fels.3ds", "LWO/LWO2/boxuv.lwo",
+                                   "glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"}) {
+        const std::string whole = ReadAll(MODELS + name);
+        const std::string file = std::filesystem::path(name).filename();
+        for (int round = 0; round < 8; ++round) {
+            std::string bytes = whole.substr(0, round ? whole.size() : whole.size() / 2);
+            for (int i = 0; i < round * 4; ++i)
+                bytes[(random() * 32768u + random()) % bytes.size()] = char(random());
+            folder.Write(file, bytes);
+            scene.reset(new TSCENE3D(nullptr));
+            context.messages.clear();
+            if (!Load(folder.File(file))) {
+                EXPECT_TRUE(IsUntouched()) << name << " round " << round;
+                EXPECT_EQ(context.messages.size(), 1u);
+            }
+        }
+    }
+}
+
+// Nodes that hang below each other: 10,000 of them overflow Assimp's stack.
+TEST_F(BadModel, NodesCanBeNestedTooDeep)
+{
+    for (const int levels : {100, 950, 10000}) {
+        std::string nodes;
+        for (int i = 1; i < levels; ++i)
+            nodes += "{\"children\":[" + std::to_string(i) + "]},";
+        folder.Write("deep.gltf",
+                     "{\"asset\":{\"version\":\"2.0\"},\"scene\":0,\"scenes\":[{\"nodes\":"
+                     "[0]}],\"nodes\":[" +
+                         nodes + "{}]}");
+        scene.reset(new TSCENE3D(nullptr));
+        EXPECT_EQ(Load(folder.File("deep.gltf")), levels == 100) << levels;
+        EXPECT_EQ(IsUntouched(), levels != 100) << levels;
+    }
+}
+
+TEST_F(BadModel, TheHostStopsALoad)
+{
+    std::string text = "v 0 0 0\nv 1 0 0\nv 0 1 0\n";
+    for (int i = 0; i < 1000000; ++i)
+        text += "f 1 2 3\n";
+    folder.Write("long.obj", text);
+    context.SetStopProc(
+        [](e3_CONTEXT* asked, e3_WORD) -> uint32_t {
+            return asked->interruptFlags = e3_INTERRUPT_STOP;
+        },
+        0);
+    EXPECT_FALSE(Load(folder.File("long.obj")));
+    EXPECT_TRUE(IsUntouched());
+    EXPECT_TRUE(context.messages.empty()); // the host knows why
+}
+
+} // namespace
