@@ -44,6 +44,53 @@ template<class Ask> auto AskMesh(e3_RENDERABLE2& object, e3_CONTEXT* context, co
     return mesh ? ask(*mesh) : decltype(ask(*mesh)){};
 }
 
+// A number for all that a mesh has but where its points are.
+uint64_t GetShapeCode(const e3_MESH& mesh)
+{
+    const auto mix = [](uint64_t& code, uint64_t value) {
+        code = (code ^ value) * 0x9E3779B97F4A7C15;
+        code ^= code >> 32;
+    };
+    const auto word = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
+    uint64_t code = 0;
+    for (const uint64_t value : {uint64_t(mesh.pointcount), uint64_t(mesh.defflags),
+                                 word(mesh.material), uint64_t(mesh.fixedfacesize)})
+        mix(code, value);
+
+    std::vector<uint64_t> pieces;
+    for (const MESHITEM& item : mesh.items) {
+        if (item.id == e3_ITEM_POINTS || item.id == e3_ITEM_TANGENTS || !item.buffer)
+            continue;
+        const uint32_t count = item.buffer->count, size = item.buffer->elemsize;
+        mix(code, item.id);
+        mix(code, count);
+        pieces.assign((count + E3_PIECE - 1) / E3_PIECE, 0);
+        e3Parallel(count, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            uint64_t piece = 0;
+            if (item.flags & e3_ITEMFLAG_LISTS) {
+                item.VisitIndices(begin, end, [&](uint32_t, uint32_t corner, uint32_t index) {
+                    mix(piece, uint64_t(corner) << 32 | index);
+                });
+            } else if (item.id ==
+                       e3_ITEM_FACEFLAGS) { // cutting into triangles sets the mark of holes
+                for (const uint32_t flags : item.Elements<uint32_t>().subspan(begin, end - begin))
+                    mix(piece, flags & ~e3_FACE_HASHOLES);
+            } else {
+                const char* const bytes = static_cast<const char*>(item.buffer->data);
+                for (size_t at = size_t(begin) * size; at < size_t(end) * size; at += 8) {
+                    uint64_t value = 0;
+                    memcpy(&value, bytes + at, std::min<size_t>(8, size_t(end) * size - at));
+                    mix(piece, value);
+                }
+            }
+            pieces[begin / E3_PIECE] = piece;
+        });
+        for (const uint64_t piece : pieces)
+            mix(code, piece);
+    }
+    return code;
+}
+
 } // namespace
 
 // --- A renderable whose mesh is made when it is needed
@@ -233,6 +280,20 @@ void e3_MODIFIER::Expire(e3_WORD parameter)
     Notify(e3_MSG_GEOMETRY, parameter);
 }
 
+void e3_MODIFIER::OnSourceChanged()
+{
+    isShapeKnown = false;
+    Expire(static_cast<uint32_t>(-1));
+}
+
+bool e3_MODIFIER::HasNewShape(const e3_MESH& sourceMesh)
+{
+    if (std::exchange(isShapeKnown, true))
+        return false;
+    const uint64_t code = GetShapeCode(sourceMesh);
+    return std::exchange(shapeCode, code) != code;
+}
+
 // --- Files
 
 E3RESULT e3_MODIFIER::Save(e3_STREAM* stream, e3_CONTEXT* context)
@@ -276,52 +337,4 @@ E3RESULT e3_MODIFIER::Load(e3_STREAM* stream, e3_CONTEXT* context)
         stream->CloseChunk();
     }
     return 1;
-}
-
-// --- What changes with the faces
-
-uint64_t GetShapeCode(const e3_MESH& mesh)
-{
-    const auto mix = [](uint64_t& code, uint64_t value) {
-        code = (code ^ value) * 0x9E3779B97F4A7C15;
-        code ^= code >> 32;
-    };
-    const auto word = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
-    uint64_t code = 0;
-    for (const uint64_t value : {uint64_t(mesh.pointcount), uint64_t(mesh.defflags),
-                                 word(mesh.material), uint64_t(mesh.fixedfacesize)})
-        mix(code, value);
-
-    std::vector<uint64_t> pieces;
-    for (const MESHITEM& item : mesh.items) {
-        if (item.id == e3_ITEM_POINTS || item.id == e3_ITEM_TANGENTS || !item.buffer)
-            continue;
-        const uint32_t count = item.buffer->count, size = item.buffer->elemsize;
-        mix(code, item.id);
-        mix(code, count);
-        pieces.assign((count + E3_PIECE - 1) / E3_PIECE, 0);
-        e3Parallel(count, E3_PIECE, [&](uint32_t begin, uint32_t end) {
-            uint64_t piece = 0;
-            if (item.flags & e3_ITEMFLAG_LISTS) {
-                item.VisitIndices(begin, end, [&](uint32_t, uint32_t corner, uint32_t index) {
-                    mix(piece, uint64_t(corner) << 32 | index);
-                });
-            } else if (item.id ==
-                       e3_ITEM_FACEFLAGS) { // cutting into triangles sets the mark of holes
-                for (const uint32_t flags : item.Elements<uint32_t>().subspan(begin, end - begin))
-                    mix(piece, flags & ~e3_FACE_HASHOLES);
-            } else {
-                const char* const bytes = static_cast<const char*>(item.buffer->data);
-                for (size_t at = size_t(begin) * size; at < size_t(end) * size; at += 8) {
-                    uint64_t value = 0;
-                    memcpy(&value, bytes + at, std::min<size_t>(8, size_t(end) * size - at));
-                    mix(piece, value);
-                }
-            }
-            pieces[begin / E3_PIECE] = piece;
-        });
-        for (const uint64_t piece : pieces)
-            mix(code, piece);
-    }
-    return code;
 }

@@ -72,8 +72,13 @@ protected:
 
     // Marks the mesh as stale, and tells the listeners with this parameter.
     void Expire(e3_WORD parameter);
-};
+    void OnSourceChanged(); // does this, too
 
-// A number for all that a mesh has but where its points are. While it stays the same, what was made
-// from the mesh's faces holds.
-uint64_t GetShapeCode(const e3_MESH& mesh);
+    // Whether anything but the places of its points has changed since the last call. While it
+    // hasn't, what was made from the faces holds.
+    bool HasNewShape(const e3_MESH& sourceMesh);
+
+private:
+    uint64_t shapeCode = 0;    // of the source's mesh at the last call
+    bool isShapeKnown = false; // nobody has told of a change since
+};

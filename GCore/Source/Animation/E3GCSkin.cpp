@@ -85,8 +85,7 @@ int e3_SKIN::OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD paramete
         return 1;
     case e3_MSG_GEOMETRY:
     case e3_MSG_SOURCECHANGED:
-        hasNewShape = true;
-        Expire(static_cast<uint32_t>(-1));
+        OnSourceChanged();
         return 0;
     default:
         return 0;

@@ -146,9 +146,7 @@ private:
     e3_NODE* weightColorsBone = nullptr;
 
     std::vector<CONVERSION> conversions;
-    uint64_t shapeCode = 0;  // of the source, when the mesh was made from it
-    bool hasNewShape = true; // the source may have other faces now
-    bool isLoading = false;  // bones keep the places that weights name
+    bool isLoading = false; // bones keep the places that weights name
 };
 
 // A skin of the same weights over a mesh that was made from the skin's source; takes over the mesh.

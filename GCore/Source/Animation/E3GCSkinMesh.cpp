@@ -67,11 +67,8 @@ E3RESULT e3_SKIN::UpdateMesh(e3_CONTEXT* context)
 // other faces.
 bool e3_SKIN::MakeMesh(e3_MESH& shape)
 {
-    if (!std::exchange(hasNewShape, false) && evaluatedMesh)
-        return true;
-    const uint64_t code = GetShapeCode(shape);
-    if (std::exchange(shapeCode, code) == code && evaluatedMesh)
-        return true;
+    if (!HasNewShape(shape) && evaluatedMesh)
+        return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY);
     const e3_PTR<e3_MESH> copy(shape.EvaluateMesh(e3_CLONE_SHARE, nullptr));
     evaluatedMesh = e3Share(dynamic_cast<TOBJ3D*>(copy.get()));
     if (!evaluatedMesh)

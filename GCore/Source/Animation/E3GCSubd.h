@@ -1,17 +1,83 @@
-// The subdivision surface: a smooth mesh made from a coarse one by a number of Catmull-Clark
-// passes. The class name is "e3_subd".
+// The subdivision surface: a smooth mesh made from a coarse one, the cage, by a number of
+// Catmull-Clark passes. The class name is "e3_subd".
+//
+// What depends only on the faces of the cage is kept as tables. While those faces stay, a frame
+// computes points only.
 #pragma once
 
 #include "Animation/E3GCModifier.h"
-#include "Math/E3GCPoint.h"
 
 #include <vector>
 
 constexpr int e3_PARAM_SUBDLEVEL = 304; // passes, 1 to 16
 
+// One pass over a mesh of triangles and quadrilaterals. The result has only quadrilaterals: one for
+// each corner of each face. Its points are those of the mesh, which have moved, then one for each
+// edge, then one for each face.
+//
+// Faces of another size aren't divided, but get their point.
+class sdDOBJ
+{
+public:
+    explicit sdDOBJ(TOBJ3D* mesh) : mesh(mesh) {}
+
+    bool PrepareData();             // makes the tables; false without points
+    bool MakeMesh(TOBJ3D* target);  // and ends the use of the mesh
+    uint32_t GetPointCount() const; // of the result
+
+    // The result's points, for points of the mesh that have moved since.
+    void CalcPoints(const POINT3D* from, POINT3D* to) const;
+
+private:
+    static constexpr uint32_t NONE = 0xFFFFFFFF;
+
+    struct FACE {
+        uint32_t corners[4]; // the last is NONE for a triangle, the last two if it isn't divided
+
+        uint32_t Size() const { return corners[2] == NONE ? 0 : corners[3] == NONE ? 3 : 4; }
+    };
+
+    struct EDGE {
+        uint32_t low, high;     // its points, by their numbers
+        uint32_t first, second; // its lowest and its highest face; the second is NONE at a border
+    };
+
+    // What moves a point lies in around, behind that of the point before: its faces, then the other
+    // ends of its edges. At a border only those of the border's edges count, and no face.
+    struct POINTEND {
+        uint32_t end;
+        uint32_t faceCount;
+    };
+
+    struct SIDE {
+        uint32_t high;   // the other end
+        uint32_t number; // 4 x face + corner
+    };
+
+    void ReadFaces();
+    e3_LARGEARRAY<uint32_t> FindEdges();
+    static void GroupSides(std::span<SIDE> sides, std::vector<std::span<SIDE>>& groups);
+    void FindAround(const e3_LARGEARRAY<uint32_t>& oldest);
+    void DivideTexture(TOBJ3D* target) const;
+
+    POINT3D GetFacePoint(const FACE& face, const POINT3D* from) const;
+    POINT3D GetEdgePoint(const EDGE& edge, const POINT3D* from, const POINT3D* centers) const;
+    POINT3D GetPoint(uint32_t point, const POINT3D* from, const POINT3D* centers) const;
+
+    TOBJ3D* mesh;
+    e3_LARGEARRAY<FACE> faces;
+    e3_LARGEARRAY<EDGE> edges; // by their lower points; of one point the newest first
+    e3_LARGEARRAY<POINTEND> ends;
+    e3_LARGEARRAY<uint32_t> around;
+    e3_LARGEARRAY<uint32_t> sideEdges; // the edge from each corner to the next; only for MakeMesh
+    uint32_t quadCount = 0;
+};
+
 class e3_SUBD : public e3_MODIFIER
 {
 public:
+    e3_SUBD() = default;
+
     void DeleteThis() override;
     const char* GetInterfaceName() override;
     bool IsTypeOf(const char* name) override;
@@ -22,67 +88,36 @@ public:
     int OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD parameter) override;
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
-    bool FlushGeometryCache(uint32_t flags) override;
-    bool DestroyGeometryCache(uint32_t flags) override;
+    bool FlushGeometryCache(uint32_t parts) override;
+    bool DestroyGeometryCache(uint32_t parts) override;
     E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
                     e3_CONTEXT* context) override;
     bool Convert(e3_CONVERT* record, e3_CONTEXT* context) override;
     bool PostConvert(e3_CONVERT* record) override;
     const char* GetNamePrefix() override;
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
-    bool Flip(uint32_t flags) override;
-    POINT3D GetPoint(uint32_t index) override;
+    bool Flip(uint32_t mode) override;
+    POINT3D GetPoint(uint32_t index) override; // of the mesh as it stands
     bool SetPoint(uint32_t index, const POINT3D& point) override;
-    e3_COLLECTION* Separate(uint32_t flags) override;
+    e3_COLLECTION* Separate(uint32_t mode) override;
     E3RESULT UpdateMesh(e3_CONTEXT* context) override;
     int GetNumberOfSources() override;
     e3_OBJECT* GetSource(int index) override;
     bool SetSource(int index, e3_OBJECT* object) override;
 
-private:
-    e3_OBJECT* source = nullptr; // one reference: the control cage
-    uint32_t level = 2;
-
 protected:
     ~e3_SUBD() override;
-};
-
-// One pass over a mesh of triangles and quadrilaterals. The result has only quadrilaterals: one for
-// each corner of each face.
-class sdDOBJ
-{
-public:
-    explicit sdDOBJ(TOBJ3D* mesh);
-
-    bool PrepareData();
-    bool MakeMesh(TOBJ3D* target);
 
 private:
-    struct sdEDGE {
-        uint32_t low, high;      // its vertices
-        int faces[2] = {-1, -1}; // the second is -1 at a border
-        POINT3D middle;
-        POINT3D point; // where the edge's new point goes
-    };
+    bool MakeMesh(TOBJ3D& cage, e3_CONTEXT* context);
+    void Divide(TOBJ3D& cage);
+    void MovePoints(const POINT3D* from);
+    void DrawCage(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix,
+                  const RENDER_SPEC& spec, e3_CONTEXT* context);
 
-    struct sdVERTEX {
-        POINT3D position;
-        std::vector<uint32_t> edges;
-        std::vector<uint32_t> faces;
-    };
+    e3_PTR<e3_OBJECT> source; // the cage
+    uint32_t level = 2;
 
-    struct sdFACE {
-        std::vector<uint32_t> corners; // none for a face of another size
-        std::vector<uint32_t> edges;   // from each corner to the next
-        POINT3D center;
-    };
-
-    void CalcEdgePoints();
-    void CalcVertexPoints();
-
-    TOBJ3D* mesh;
-    std::vector<sdVERTEX> vertices;
-    std::vector<sdFACE> faces;
-    std::vector<sdEDGE> edges;
-    uint32_t quadCount = 0;
+    std::vector<sdDOBJ> passes;       // that made the mesh; empty: it must be made anew
+    std::vector<uint32_t> cagePoints; // where the first pass finds its points; empty: as they are
 };

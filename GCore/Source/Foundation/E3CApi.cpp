@@ -5,6 +5,7 @@
 
 #include "Animation/E3GCControl.h"
 #include "Animation/E3GCSkin.h"
+#include "Animation/E3GCSubd.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCArray3d.h"
 #include "Foundation/E3GCCollection.h"
@@ -66,6 +67,7 @@ constexpr CLASS CLASSES[] = {
     {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
     {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},
     {"e3_skin", [] { return static_cast<e3_EXTENSION*>(new e3_SKIN); }},
+    {"e3_subd", [] { return static_cast<e3_EXTENSION*>(new e3_SUBD); }},
     {"e3_mainrange", [] { return static_cast<e3_EXTENSION*>(new e3_MAINRANGE); }},
     {"e3_layer", [] { return static_cast<e3_EXTENSION*>(e3_LAYER::Create()); }},
 };

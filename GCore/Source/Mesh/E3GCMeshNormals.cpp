@@ -20,9 +20,15 @@ template<class Point> bool UnitNormal(const _point3d& ab, const _point3d& ac, Po
     return length != 0;
 }
 
-// Each vertex normal becomes the sum of its triangles' normals.
+// Each vertex normal becomes the sum of its triangles' normals, in the order of the triangles.
 void SumNormals(TOBJ3D& mesh)
 {
+    if (e3WorkerCount() == 1) {
+        for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
+            for (const uint32_t vertex : mesh.tris[triangle].rv)
+                *mesh.rverts[vertex].normal += mesh.trinormals[triangle];
+        return;
+    }
     e3_LARGEARRAY<uint32_t> groups(3 * size_t(mesh.tricount)); // the vertex normal of each corner
     e3Parallel(mesh.tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t triangle = begin; triangle < end; ++triangle)

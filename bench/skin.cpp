@@ -1,11 +1,10 @@
-// A frame of a character that moves: bones deform its mesh, and the normals follow. The second
-// argument is the number of cores, 0 for all.
+// A frame of a character that moves: bones deform its mesh, which may be the cage of a smooth one,
+// and the normals follow. The second argument is the number of cores, 0 for all.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <numbers>
 
-#include "GCore.h"
+#include "Torus.h"
 
 namespace
 {
@@ -16,25 +15,6 @@ public:
     Engine() { e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str()); }
     ~Engine() { e3_DoneMiniLib(api); }
 };
-
-// A torus of quads, side by side.
-e3_PTR<TOBJ3D> MakeTorus(TSCENE3D* scene, uint32_t side)
-{
-    e3_PTR<TOBJ3D> mesh(new TOBJ3D(scene));
-    mesh->CreatePoints(side * side, false);
-    mesh->CreateFaces(side * side, 4, false);
-    for (uint32_t i = 0; i < side; ++i)
-        for (uint32_t k = 0; k < side; ++k) {
-            const double a = 2 * std::numbers::pi * i / side, b = 2 * std::numbers::pi * k / side;
-            const double r = 3 + cos(b);
-            mesh->points[i * side + k] = POINT3D(_point3d(r * cos(a), r * sin(a), sin(b)));
-            const uint32_t nextI = (i + 1) % side, nextK = (k + 1) % side;
-            const uint32_t corners[] = {i * side + k, nextI * side + k, nextI * side + nextK,
-                                        i * side + nextK};
-            std::copy_n(corners, 4, mesh->faces[i * side + k]);
-        }
-    return mesh;
-}
 
 // Four bones a point.
 class Character
@@ -110,9 +90,28 @@ void BM_SkinWithNormals(benchmark::State& state)
     RunFrames(state, character, character.skin, true);
 }
 
+// 10,000 quads, with as many passes.
+void BM_SmoothCharacter(benchmark::State& state)
+{
+    Character character(100);
+    const e3_PTR<e3_SUBD> smooth(new e3_SUBD);
+    smooth->SetScene(character.scene);
+    smooth->SetSource(0, character.skin);
+    smooth->SetParam(e3_PARAM_SUBDLEVEL, state.range(0), e3_VALUE_INT);
+    RunFrames(state, character, smooth, true);
+}
+
 } // namespace
 
-BENCHMARK(BM_Skin)->ArgsProduct({{25000, 100000}, {1, 0}})->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_Skin)
+    ->ArgsProduct({{25000, 100000}, {1, 0}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(BM_SkinWithNormals)
     ->ArgsProduct({{25000, 100000}, {1, 0}})
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(BM_SmoothCharacter)
+    ->ArgsProduct({{2, 3}, {1, 0}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
