@@ -45,16 +45,6 @@ bool TSCENE3D::HitWidget(e3_NODE*, e3_HITTEST*) { return false; }
 
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::StdSavePictures(e3_SAVE_PICTURES*, e3_CONTEXT*) { return Unbuilt(); }
-bool TSCENE3D::StdSavePictures2(e3_SAVE_PICTURES*, e3_CONTEXT*, e3_STREAM*, const e3_GUID*,
-                                uint32_t)
-{
-    return Unbuilt();
-}
-bool TSCENE3D::SaveW(const wchar_t*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::SaveA(const char*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
-bool TSCENE3D::SaveEx(e3_STREAM*, const e3_GUID*, e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }

@@ -215,7 +215,8 @@ TEST_F(PictureFile, LeavesNothingBehindWhenSavingFails)
     const ErrorLog log;
     std::filesystem::create_symlink("/dev/full", folder.path / "full.png");
     EXPECT_FALSE(Save(*NewGradient(), "full.png", IID_FT_PNG));
-    EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+    const std::filesystem::directory_iterator files(folder.path);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 1) << "the link was there before";
 }
 
 TEST_F(PictureFile, TakesTheQualityOfJpegs)

@@ -90,7 +90,11 @@ E3_FILESTREAM::E3_FILESTREAM(const wchar_t* fileName, int mode) : mode(mode)
 
     const int way = mode & 0x700;
     const int flags = way == E3_STREAM_WRITE ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY;
-    const std::string path = e3Narrow(name.GetBuffer());
+    std::string path = e3Narrow(name.GetBuffer());
+    if (mode & E3_STREAM_REPLACE && !path.empty()) {
+        replacement = std::make_unique<e3_REPLACEMENT>(path);
+        path = replacement->GetPath();
+    }
     if (way && way <= 0x300 && !path.empty())
         file = open(path.c_str(), flags | O_CLOEXEC, 0666);
     struct stat info;
@@ -118,6 +122,12 @@ bool E3_FILESTREAM::IsTypeOf(const char* className)
 }
 
 bool E3_FILESTREAM::_OPENFILE() { return true; }
+
+// What the disk only promises to write may be missing after a power failure, with the older file.
+bool E3_FILESTREAM::Commit()
+{
+    return replacement && file >= 0 && FlushWindow() && !fsync(file) && replacement->Commit();
+}
 
 void E3_FILESTREAM::_CLOSEFILE()
 {

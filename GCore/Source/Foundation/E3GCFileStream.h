@@ -4,6 +4,10 @@
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
 
+#include <memory>
+
+class e3_REPLACEMENT;
+
 class E3_MEMSTREAM : public e3_STREAM
 {
 public:
@@ -62,6 +66,10 @@ public:
     E3RESULT GetFileTime(long& time) override; // seconds
     virtual bool _OPENFILE();
 
+    // With E3_STREAM_REPLACE: puts what was written in the place of the older file. False when
+    // something is missing; then, and without this call, the older file stays.
+    bool Commit();
+
     bool deleteOnClose = false;
 
 protected:
@@ -75,6 +83,7 @@ private:
     int file = -1;
     const int mode;
     e3_STRING name;
+    std::unique_ptr<e3_REPLACEMENT> replacement; // what is written in place of the named file
     int position = 0;
     int windowStart = 0;
     std::vector<unsigned char> window;

@@ -1,6 +1,7 @@
 #include "Foundation/E3GCPlatform.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -8,6 +9,7 @@
 #include <cwchar>
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <filesystem>
 #include <limits>
 #include <sys/stat.h>
@@ -16,6 +18,8 @@
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+
+namespace files = std::filesystem;
 
 struct e3_FILEITERATOR::LISTING {
     DIR* directory;
@@ -268,37 +272,59 @@ bool GetFolder(const wchar_t* name, wchar_t* out)
     return Fits(WithSlash(folder) + file, out);
 }
 
-// The copy is made beside the target, which stays as it was until all of it is there.
+// The name has its own length, so that it fits wherever the target's does.
+e3_REPLACEMENT::e3_REPLACEMENT(const std::string& file) : target(file)
+{
+    std::error_code error;
+    if (const auto before = files::status(target, error); files::exists(before)) {
+        if (!files::is_regular_file(before) || access(target.c_str(), W_OK))
+            return;
+        target = files::canonical(target, error);
+    }
+    const std::string folder = files::path(target).remove_filename();
+    const std::string start = folder + ".new-" + std::to_string(getpid()) + '-';
+    int place = -1;
+    for (int i = 0; place < 0 && (!i || errno == EEXIST); ++i) {
+        path = start + std::to_string(i);
+        place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    }
+    if (place < 0)
+        path.clear();
+    else
+        close(place);
+}
+
+e3_REPLACEMENT::~e3_REPLACEMENT()
+{
+    if (!path.empty())
+        unlink(path.c_str());
+}
+
+bool e3_REPLACEMENT::Commit()
+{
+    std::error_code error;
+    if (path.empty())
+        return false;
+    if (const auto before = files::status(target, error); files::exists(before))
+        files::permissions(path, before.permissions(), error);
+    if (rename(path.c_str(), target.c_str()))
+        return false;
+    path.clear();
+    return true;
+}
+
 bool e3CopyFile(const wchar_t* source, const wchar_t* target)
 {
-    namespace files = std::filesystem;
     if (!source || !target)
         return false;
-    const files::path from = e3Narrow(source);
-    files::path to = e3Narrow(target);
+    const std::string from = e3Narrow(source), to = e3Narrow(target);
     std::error_code error;
     if (files::equivalent(from, to, error))
         return true;
-    const files::file_status before = files::status(to, error);
-    if (files::exists(before)) {
-        if (!files::is_regular_file(before))
-            return false;
-        to = files::canonical(to, error); // a link stays one
-    }
-    std::string copy = to.native() + ".XXXXXX";
-    const int place = mkstemp(copy.data());
-    if (place < 0)
-        return false;
-    close(place);
-    if (files::copy_file(from, copy, files::copy_options::overwrite_existing, error) &&
-        files::exists(before))
-        files::permissions(copy, before.permissions(), error);
-    if (!error)
-        files::rename(copy, to, error);
-    const bool complete = !error;
-    if (!complete)
-        files::remove(copy, error);
-    return complete;
+    e3_REPLACEMENT copy(to);
+    return !copy.GetPath().empty() &&
+           files::copy_file(from, copy.GetPath(), files::copy_options::overwrite_existing, error) &&
+           copy.Commit();
 }
 
 bool e3IsFileExist(const wchar_t* name)

@@ -49,6 +49,7 @@ enum E3_STREAM_MODE : uint32_t {
     E3_STREAM_SILENT = 0x800,     // a file that can't be opened is not reported
     E3_STREAM_KEEP = 0x1000,      // the file stays, even when it was marked for deletion
     E3_STREAM_PLAINNAME = 0x2000, // "($PLUGINS)" and its kin in the name are not expanded
+    E3_STREAM_REPLACE = 0x4000,   // for writing: an older file stays until E3_FILESTREAM::Commit
 };
 
 class e3_STREAM : public e3_EXTENSION

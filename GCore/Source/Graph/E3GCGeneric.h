@@ -29,7 +29,7 @@ enum : int {
     e3_PARAM_SPRITELINE2 = 113,
     e3_PARAM_SHOWHIDDEN = 223,    // flag e3_FLAG_ALWAYSSHOWHIDDEN
     e3_PARAM_SOURCETEXT = 303,    // custom: text on a scene made from a stream
-    e3_PARAM_IMPORTMATRIX = 2004, // custom: the matrix of the import transform
+    e3_PARAM_EXPORTMATRIX = 2004, // custom: what moves the scene while a module exports it
     e3_PARAM_CUSTOM = 0x6000,     // from here on callers store what they like
 };
 

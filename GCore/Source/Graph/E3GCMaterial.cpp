@@ -2,6 +2,7 @@
 
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCShader.h"
 #include "Images/E3GCPicture.h"
 #include "Math/E3GCMatrix3d.h"
@@ -23,11 +24,6 @@ namespace
 // Flags of Update with which the shader looks at the material again.
 constexpr uint32_t UPDATE_SHADER = 0x600;
 constexpr uint16_t NOCOORDINATES = 0xFFFF;
-
-POINT3D ColorOf(uint32_t color)
-{
-    return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
-}
 
 uint32_t Byte(float part) { return Saturate<int>(part * 255) & 0xFF; }
 
@@ -153,10 +149,10 @@ void MATERIAL3D::SetDefault()
     static_cast<MATERIALVALUES&>(*this) = {};
     if (scene && scene->render) {
         const RENDER& settings = *scene->render;
-        diffuse = ColorOf(settings.colors[SCENE_COLOR_DIFFUSE]);
-        ambient = ColorOf(settings.colors[SCENE_COLOR_AMBIENT]);
-        specular = ColorOf(settings.colors[SCENE_COLOR_SPECULAR]);
-        emissive = ColorOf(settings.colors[SCENE_COLOR_EMISSIVE]);
+        diffuse = UnpackColor(settings.colors[SCENE_COLOR_DIFFUSE]);
+        ambient = UnpackColor(settings.colors[SCENE_COLOR_AMBIENT]);
+        specular = UnpackColor(settings.colors[SCENE_COLOR_SPECULAR]);
+        emissive = UnpackColor(settings.colors[SCENE_COLOR_EMISSIVE]);
         glossiness = settings.defaultGlossiness;
         specularStrength = settings.defaultSpecularStrength;
         reflection = settings.defaultReflection;

@@ -10,7 +10,6 @@
 
 class e3_PICTURE;
 class e3_SHADER;
-struct MATCOPY;
 class TPicture;
 
 // Numbered parameters of a material. Floats, colours and blocks travel as pointers.
@@ -227,7 +226,6 @@ public:
     uint32_t options = 0;               // MATERIAL_OPTION
     e3_STRING textureFolder;            // ends in a slash
     MATERIAL3D* replacement = nullptr;  // which ReplaceMaterials of meshes puts in place
-    MATCOPY* transformBackup = nullptr; // while an export changes the colours
 
 protected:
     ~MATERIAL3D() override;

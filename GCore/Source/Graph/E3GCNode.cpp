@@ -25,12 +25,6 @@ static uint32_t PackColor(const POINT3D& color)
     return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
 }
 
-static POINT3D UnpackColor(uint32_t color)
-{
-    const auto part = [color](int shift) { return (color >> shift & 0xFF) / 255.0f; };
-    return {part(0), part(8), part(16)};
-}
-
 e3_NODE::e3_NODE(e3_SCENE* owner)
 {
     if (owner)

@@ -7,6 +7,7 @@
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCFileFormat.h"
+#include "Foundation/E3GCFileStream.h"
 #include "Foundation/E3GCFileType.h"
 #include "Foundation/E3GCPlatform.h"
 #include "Foundation/E3GCStream.h"
@@ -216,7 +217,7 @@ bool SavePicture(e3_PICTURE* picture, e3_STREAM* stream, FILETYPE* type, e3_CONT
     return answer;
 }
 
-// The image is complete before the file is touched, so a failed encoding leaves an older file.
+// Whatever fails leaves an older file as it was.
 bool SavePicture(e3_PICTURE* picture, const wchar_t* file, const e3_GUID& format,
                  e3_CONTEXT* context, float quality)
 {
@@ -225,16 +226,12 @@ bool SavePicture(e3_PICTURE* picture, const wchar_t* file, const e3_GUID& format
     if (!file || !picture->header || !type || !image ||
         !SavePicture(picture, image.get(), type, context, quality) || image->GetStatus())
         return false;
-    e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(nullptr, file, E3_STREAM_FILE | E3_STREAM_WRITE));
-    if (!stream)
+    const e3_PTR<E3_FILESTREAM> stream(
+        new E3_FILESTREAM(file, E3_STREAM_FILE | E3_STREAM_WRITE | E3_STREAM_REPLACE));
+    if (stream->GetStatus())
         return false;
     StreamCopyTo(image.get(), stream.get(), 0, -1);
-    stream->Flush();
-    const bool isWritten = !stream->GetStatus();
-    stream.reset();
-    if (!isWritten)
-        e3DeleteFile(file);
-    return isWritten;
+    return stream->Commit();
 }
 
 bool TPicture::SaveW(const wchar_t* file, const e3_GUID* wanted, e3_CONTEXT* context, float quality)
@@ -284,7 +281,9 @@ void TPicture::SaveImage(e3_STREAM* stream, e3_CONTEXT* context)
     e3_GUID written = saveRecord ? saveRecord->format : format;
     e3_PTR<e3_STREAM> image;
     if (saveRecord) {
-        image = OpenFile(saveRecord->path.wide);
+        image = saveRecord->recordFlags & SPR_NARROW
+                    ? OpenFile(e3Wide(saveRecord->path.narrow).c_str())
+                    : OpenFile(saveRecord->path.wide);
     } else {
         FILETYPE* writer = FindWriter(written);
         if (!writer && (writer = FindWriter(IID_FT_PNG)))

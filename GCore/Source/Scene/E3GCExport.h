@@ -93,7 +93,9 @@ enum e3_SAVEPICTURESSKIP : uint32_t {
     SP2_NOPREFIX = 0x10,
 };
 
-constexpr uint32_t SPR_LINKED = 0x1; // e3_SAVED_PICTURE::recordFlags: the source file itself
+// e3_SAVED_PICTURE::recordFlags
+constexpr uint32_t SPR_LINKED = 0x1; // the source file itself
+constexpr uint32_t SPR_NARROW = 0x2; // the texts are narrow
 
 // A text of a record: wide while the pictures are being saved and, with SPF_WIDE, afterwards; else
 // narrow.

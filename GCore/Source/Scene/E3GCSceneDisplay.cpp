@@ -2,6 +2,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCObject.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
@@ -11,12 +12,6 @@ namespace
 {
 
 bool IsExtra(int index) { return index >= SCENE_COLOR_EXTRA && index < SCENE_COLOR_EXTRA + 4; }
-
-// A colour as the parts that materials want.
-POINT3D Parts(uint32_t color)
-{
-    return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
-}
 
 void SetMaterialColor(MATERIAL3D* material, int id, POINT3D color)
 {
@@ -60,12 +55,12 @@ void TSCENE3D::SetColors()
         for (const int id : {e3_PARAM_DIFFUSE, e3_PARAM_AMBIENT, e3_PARAM_SPECULAR})
             SetMaterialColor(clipPlaneMaterial, id, POINT3D());
         SetMaterialColor(clipPlaneMaterial, e3_PARAM_EMISSIVE,
-                         Parts(colors[SCENE_COLOR_CLIPPLANE]));
+                         UnpackColor(colors[SCENE_COLOR_CLIPPLANE]));
         clipPlaneMaterial->Update(0);
     }
     if (crossSectionMaterial) {
         SetMaterialColor(crossSectionMaterial, e3_PARAM_DIFFUSE,
-                         Parts(colors[SCENE_COLOR_XSECTION]));
+                         UnpackColor(colors[SCENE_COLOR_XSECTION]));
         crossSectionMaterial->Update(0);
     }
     if (sceneFlags & SCENE_FLAG_DEFAULTMATERIALS)
