@@ -5,6 +5,7 @@
 #include "Graph/E3GCPointer.h"
 #include "Scene/E3GCScene.h"
 
+#include <algorithm>
 #include <cmath>
 #include <strings.h>
 
@@ -17,6 +18,8 @@ enum : uint16_t {
     CHUNK_FLAGS = 0x1002,
     CHUNK_SECONDTEXT = 0x1003,
 };
+
+constexpr size_t MAXSTOREDNAME = 260;
 
 void Tell(e3_BASECONTROL* controller, uint32_t message, uint32_t sceneMessage, e3_RANGE* range)
 {
@@ -163,5 +166,39 @@ bool e3_BASECONTROL::ActivateRange(e3_RANGE* range)
 }
 
 void e3_BASECONTROL::_ACTIVATE(e3_RANGE* range) { activeRange = range; }
+
+// --- Snapshots
+
+void e3_BASECONTROL::StoreName(e3_STREAM* stream, const e3_RANGE* range)
+{
+    const std::wstring name = range->mainRange->name.GetBuffer();
+    stream->WriteWord(static_cast<uint16_t>(std::min(name.size(), MAXSTOREDNAME)));
+    for (size_t i = 0; i < std::min(name.size(), MAXSTOREDNAME); ++i)
+        stream->WriteWord(static_cast<uint16_t>(name[i]));
+}
+
+std::wstring e3_BASECONTROL::ReStoreName(e3_STREAM* stream)
+{
+    std::wstring name(stream->ReadWord(), L'\0');
+    for (wchar_t& letter : name)
+        letter = stream->ReadWord();
+    return name;
+}
+
+e3_MAINRANGE* e3_BASECONTROL::FindClip(const std::wstring& name)
+{
+    return scene ? scene->AddRange(name.c_str()) : nullptr;
+}
+
+e3_PTR<e3_MAINRANGE> e3_BASECONTROL::GetActiveClip() const
+{
+    return activeRange ? activeRange->mainRange : nullptr;
+}
+
+void e3_BASECONTROL::DelRanges()
+{
+    while (ranges)
+        DelRange(static_cast<e3_RANGE*>(ranges->items[0]));
+}
 
 bool e3_BASECONTROL::Optimize(uint32_t) { return false; }

@@ -7,6 +7,8 @@
 #include "Foundation/E3GCString.h"
 #include "Graph/E3GCPointer.h"
 
+#include <string>
+
 struct AFFINEPARTS;
 class e3_BASECONTROL;
 class e3_GENERIC;
@@ -107,6 +109,13 @@ public:
 
 protected:
     ~e3_BASECONTROL() override;
+
+    // For snapshots, which name the clip of each range.
+    static void StoreName(e3_STREAM* stream, const e3_RANGE* range);
+    static std::wstring ReStoreName(e3_STREAM* stream);
+    e3_MAINRANGE* FindClip(const std::wstring& name); // the scene's, made when it has none
+    e3_PTR<e3_MAINRANGE> GetActiveClip() const;
+    void DelRanges();
 };
 
 enum KEYTYPE : int {

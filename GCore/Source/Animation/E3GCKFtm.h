@@ -61,6 +61,7 @@ struct TScaleKey final : e3_SCALEKEY {
 };
 
 struct TRotKey final : e3_ROTATIONKEY {
+    TRotKey();
     void GetInfo(e3_STREAM* stream) override;
     bool SetAngleAxis(const ANGLEAXIS* rotation) override;
     bool GetAngleAxis(ANGLEAXIS* out) override;
@@ -91,9 +92,7 @@ private:
 class e3_TMRANGE : public e3_RANGE
 {
 public:
-    e3_PTR<TTrack> rotation; // null until the first key
-    e3_PTR<TTrack> scale;
-    e3_PTR<TTrack> position;
+    e3_PTR<TTrack> tracks[3]; // by TTrack::TRACK_TYPE, each null until its first key
 };
 
 class TKeyNode : public e3_CONTROL
@@ -143,7 +142,19 @@ public:
 
 private:
     e3_KEY* AddKey(KEYTYPE type, float time);
+    TTrack* NewTrack(KEYTYPE type, e3_RANGE* range); // in place of the range's present one
     bool _GetTransform(float time, MATRIX3D& own, MATRIX3D& forChildren);
+
+    void Move(float time, const POINT3D& way, bool isForAll);
+    void Scale(float time, const POINT3D& factors, bool isForAll);
+    void Rotate(float time, const QUAT& rotation, bool isForAll);
+    void RotateAll(TTrack* track, const QUAT& rotation);
+    void RotateAt(float time, const QUAT& rotation);
+
+    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
+    void LoadTrack(e3_STREAM* stream, e3_RANGE* range, KEYTYPE type);
+    void StoreTrack(e3_STREAM* stream, TTrack* track);
+    void ReStoreTrack(e3_STREAM* stream, KEYTYPE type, uint32_t left);
 
     uint32_t flags = 0; // e3_CONTROL_PIVOTCHILDREN
     MATRIX3D localMatrix;

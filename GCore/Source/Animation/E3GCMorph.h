@@ -21,7 +21,7 @@ struct TMorphKey final : e3_MORPHKEY {
 
     void Done();
 
-    e3_PTR<e3_VBUFFER> target;
+    e3_BUFFERUSE target; // counted as a user, so that a mesh which shares it moves a copy
     float amount = 1;
 };
 
@@ -49,6 +49,9 @@ public:
     e3_PROPERTIES GetProp() override;
     uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) override;
     void Flip() override; // the targets stay as they are
+
+private:
+    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
 
 protected:
     ~E3_MORPHCONTROL() override = default;

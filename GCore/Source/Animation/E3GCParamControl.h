@@ -70,6 +70,11 @@ public:
     e3_PROPERTIES property = e3_PROPERTIES(0); // set by whoever attaches the controller
 
 private:
+    void SaveTrack(e3_STREAM* stream, TTrack* track);
+    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
+    void LoadTrack(e3_STREAM* stream, e3_RANGE* range, uint32_t type);
+    void ReStoreTrack(e3_STREAM* stream);
+
     float threshold = 1e-6f;
 
 protected:

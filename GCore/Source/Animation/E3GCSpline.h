@@ -50,6 +50,7 @@ class TCB : public e3_TCB
 public:
     void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override;
+    int GetInterfaceVersion() override;
     int SetFlags(int) override;
     void Clear() override;
     int Count() override;

@@ -3,14 +3,15 @@
 
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCPointer.h"
+#include "Math/E3GCMatrix3d.h"
+
+#include <memory>
 
 class e3_BASECONTROL;
 class e3_GENERIC;
 class e3_OBJECT;
 class e3_SCENE;
 class e3_TCB;
-class MATRIX3D;
-struct POINT3D;
 
 // The common part of all keys. Tension, continuity and bias shape the spline through the keys.
 struct e3_KEY {
@@ -32,8 +33,6 @@ enum TRACKFLAG : uint32_t {
     TRACKFLAG_SPLINE = 0x20000, // through the keys, from three on
 };
 
-// The list owns its keys. What it inherits finds them by their time, so with TRACKFLAG_NEWKEYS a
-// key is taken out by its index.
 class TTrack : public e3_SORTEDCOLLECTION
 {
 public:
@@ -46,6 +45,8 @@ public:
     };
 
     explicit TTrack(TRACK_TYPE type);
+
+    int IndexOf(void* key) override; // this very key, not one of its time
 
     void AdjustTime(float& time, bool enable); // into the keyed time, where the track repeats
 
@@ -79,6 +80,28 @@ public:
 
 protected:
     ~TTrack() override;
+
+private:
+    // What the angles and axes of the first keys have made of a matrix. It stays right while the
+    // matrix begins the same and no key up to the last of them has come, gone or changed.
+    struct TURNS {
+        MATRIX3D begin, product;
+        int done = 0; // keys in the product
+        const e3_KEY* last = nullptr;
+        uint32_t changes = 0; // TRotKey::Turns
+    };
+
+    int FindKeys(float time, int& first, float& blend); // GetKeys, with the first one's index
+    template<class KEY>
+    POINT3D Between(POINT3D KEY::*value, int keys, int first, float blend) const;
+    bool FollowSpline(MATRIX3D* first, MATRIX3D* second, float time);
+    void Rotate(int keys, int first, float blend, MATRIX3D& matrix, int which);
+    void RotateByAll(int keys, int first, float blend, MATRIX3D& matrix, TURNS& kept);
+    bool SetParam(e3_GENERIC* object, float time);
+    bool Morph(e3_GENERIC* object, int keys, int first, float blend);
+
+    int place = 0;                  // where the last search ended; only a guess
+    std::unique_ptr<TURNS[]> turns; // for each matrix; null until angles and axes are evaluated
 };
 
 // With parameter 1 the key is a float*, a time; else an e3_KEY*.

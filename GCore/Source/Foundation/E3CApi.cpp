@@ -3,8 +3,11 @@
 // types in E3GCFileType.cpp, triangulation in E3GCGeometry.cpp, the host's half in E3CHost.cpp.
 #include "Foundation/E3CApi.h"
 
-#include "Animation/E3GCControl.h"
+#include "Animation/E3GCKFtm.h"
+#include "Animation/E3GCMorph.h"
+#include "Animation/E3GCParamControl.h"
 #include "Animation/E3GCSkin.h"
+#include "Animation/E3GCSpline.h"
 #include "Animation/E3GCSubd.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCArray3d.h"
@@ -69,6 +72,10 @@ constexpr CLASS CLASSES[] = {
     {"e3_skin", [] { return static_cast<e3_EXTENSION*>(new e3_SKIN); }},
     {"e3_subd", [] { return static_cast<e3_EXTENSION*>(new e3_SUBD); }},
     {"e3_mainrange", [] { return static_cast<e3_EXTENSION*>(new e3_MAINRANGE); }},
+    {"e3_controltm", [] { return static_cast<e3_EXTENSION*>(new TKeyNode); }},
+    {"e3_controlmorph", [] { return static_cast<e3_EXTENSION*>(new E3_MORPHCONTROL); }},
+    {"e3_controlparam", [] { return static_cast<e3_EXTENSION*>(new TParamNode); }},
+    {"TCB", [] { return static_cast<e3_EXTENSION*>(e3_TCB::Create()); }},
     {"e3_layer", [] { return static_cast<e3_EXTENSION*>(e3_LAYER::Create()); }},
 };
 

@@ -222,6 +222,8 @@ bool e3_GENERIC::AddController(e3_BASECONTROL* controller)
         return false;
     }
     controller->scene = scene;
+    if (scene)
+        scene->OnAnimationAdded();
     ++controller->attachments;
     Notify(e3_MSG_CONTROLLERADDED, reinterpret_cast<e3_WORD>(controller));
     return true;
