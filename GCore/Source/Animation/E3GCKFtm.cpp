@@ -152,11 +152,14 @@ bool TKeyNode::_GetTransform(float time, MATRIX3D& own, MATRIX3D& forChildren)
     own = forChildren = localMatrix; // the identity when there is none
     if (!Animatable())
         return hasLocalMatrix;
+    const bool isSame = flags & e3_CONTROL_PIVOTCHILDREN || pivot == POINT3D();
     own.SetTranslate(-pivot);
-    forChildren = flags & e3_CONTROL_PIVOTCHILDREN ? own : MATRIX3D();
+    forChildren.IdentityMatrix();
     for (const KEYTYPE type : TYPES)
         if (TTrack* const track = GetTrack(type, nullptr))
-            track->SetPos(nullptr, &own, &forChildren, time);
+            track->SetPos(nullptr, &own, isSame ? nullptr : &forChildren, time);
+    if (isSame)
+        forChildren = own;
     return true;
 }
 
