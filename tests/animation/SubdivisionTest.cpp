@@ -156,6 +156,9 @@ TEST_F(Subdivision, GivesThePointsAndFacesOfThePlainWay)
     }
     faces.push_back({0, 1, 5}); // a third face at an edge
     const e3_PTR<TOBJ3D> cage = MakeMesh(scene, points, faces);
+    constexpr uint32_t NORMALS =
+        e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS;
+    std::vector<std::vector<POINT3D>> normals;
     for (const uint32_t cores : {1, 8}) {
         e3SetWorkerCount(cores);
         const e3_PTR<e3_SUBD> smooth = Over(cage, 3);
@@ -170,6 +173,7 @@ TEST_F(Subdivision, GivesThePointsAndFacesOfThePlainWay)
         EXPECT_EQ(Points(*mesh), expected.points);
         EXPECT_EQ(Faces(*mesh), expected.faces);
         EXPECT_EQ(MeshFaults(mesh), "");
+        mesh->UpdateGeometryCache(NORMALS, nullptr, nullptr, nullptr);
 
         // Points that move keep the mesh, and give what a new one would have.
         std::vector<POINT3D> moved = points;
@@ -179,8 +183,11 @@ TEST_F(Subdivision, GivesThePointsAndFacesOfThePlainWay)
         cage->Notify(e3_MSG_GEOMETRY, 0);
         EXPECT_EQ(Mesh(smooth).get(), mesh.get());
         EXPECT_EQ(Points(*mesh), plain(moved).points);
+        mesh->UpdateGeometryCache(NORMALS, nullptr, nullptr, nullptr);
+        normals.emplace_back(mesh->vnormals.get(), mesh->vnormals.get() + mesh->vncount);
         std::ranges::copy(points, cage->points);
     }
+    EXPECT_EQ(normals[0], normals[1]);
     e3SetWorkerCount(0);
 }
 

@@ -74,7 +74,7 @@ bool e3_SKIN::MakeMesh(e3_MESH& shape)
     if (!evaluatedMesh)
         return false;
     evaluatedMesh->SetScene(scene);
-    evaluatedMesh->meshopts |= e3_MESHOPT_DEFORMED;
+    evaluatedMesh->meshopts |= e3_MESHOPT_MOVING;
     return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY);
 }
 

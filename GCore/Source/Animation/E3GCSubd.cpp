@@ -227,6 +227,7 @@ void e3_SUBD::Divide(TOBJ3D& cage)
         return;
     }
     mesh->flags &= ~e3_FLAG_AUXILIARY;
+    mesh->meshopts |= e3_MESHOPT_MOVING;
     if (mesh->texcount)
         mesh->Optimize(MESH_OPTIMIZE_WELDTEXPOINTS);
     evaluatedMesh = mesh;
@@ -236,7 +237,6 @@ void e3_SUBD::MovePoints(const POINT3D* from)
 {
     if (!evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY))
         return;
-    e3_LARGEARRAY<POINT3D> moved[2]; // between the passes, by turns
     if (!cagePoints.empty()) {
         moved[1].resize(cagePoints.size());
         for (size_t i = 0; i < cagePoints.size(); ++i)

@@ -120,4 +120,5 @@ private:
 
     std::vector<sdDOBJ> passes;       // that made the mesh; empty: it must be made anew
     std::vector<uint32_t> cagePoints; // where the first pass finds its points; empty: as they are
+    e3_LARGEARRAY<POINT3D> moved[2];  // points between the passes, by turns
 };

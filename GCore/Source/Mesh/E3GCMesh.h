@@ -20,6 +20,7 @@
 class BOXTREE;
 class CAMERATRANSFORM;
 struct CAMERAKEY;
+class e3_CORNERTABLE;
 class e3_SHADER;
 class e3_XMLNODE;
 struct ANGLEAXIS;
@@ -72,7 +73,8 @@ enum e3_MESHSTATE : uint32_t {
 
 // Bits of meshopts.
 enum e3_MESHOPT : uint32_t {
-    e3_MESHOPT_DEFORMED = 0x02000000,   // stored normals tell only what is smooth: its points moved
+    e3_MESHOPT_MOVING = 0x02000000, // a modifier moves its points, often: stored normals tell only
+                                    // what is smooth, and what normals are made from is kept
     e3_MESHOPT_BACKGROUND = 0x04000000, // the cached colours were made for a flat background
     e3_MESHOPT_TINTS = 0x18000000,      // GetColorsMode of the cached colours
     e3_MESHOPT_OUTLINE = 0x20000000,    // e3_PARAM_OUTLINE
@@ -460,8 +462,8 @@ public:
     uint32_t ConvertTwoSidedPolygonsToLines(); // faces of two corners; answers how many
     bool IsShowHidden(e3_NODE* node);          // whether back sides are drawn and picked
 
-    // Boxes of the triangles, for picking and snapping. Null when there are so few that a scan is as
-    // quick. It holds until the mesh changes.
+    // Boxes of the triangles, for picking and snapping. Null when there are so few that a scan is
+    // as quick. It holds until the mesh changes.
     const BOXTREE* GetTriangleTree();
     void DoneShader();
 
@@ -518,7 +520,8 @@ public:
     float smoothcos = 0;
     e3_PTR<e3_MEM> arena; // of the scene
     e3_PTR<e3_SHADER> shader;
-    e3_PTR<e3_COLLECTION> usedmaterials; // e3_MATERIAL*, each once
+    e3_PTR<e3_COLLECTION> usedmaterials;                 // e3_MATERIAL*, each once
+    std::shared_ptr<const e3_CORNERTABLE> normalcorners; // of each of vnormals; null: not kept
     RArray<uint32_t> vnlookup;           // the normal point that each of vnormals copies,
                                          // or -1
     std::unique_ptr<float[]> wcmatrix;   // what the cache was computed for: the world

@@ -63,6 +63,7 @@ bool TOBJ3D::DestroyGeometryCache(uint32_t parts)
         vnormals = nullptr;
         vncount = 0;
         vnlookup = nullptr;
+        normalcorners = nullptr;
         parts |= e3_CACHE_VERTEXCOLORS;
     }
     if (parts & e3_CACHE_VERTEXCOLORS) {

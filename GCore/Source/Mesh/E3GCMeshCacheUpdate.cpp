@@ -142,7 +142,8 @@ private:
         if (work & FACETPARTS && mesh.tricount)
             ColorFacets(work);
         const E3RESULT result = work & VERTEXPARTS ? ColorVertices(work) : 1;
-        if (!(request & e3_CACHE_TRIANGLENORMALS) && work & e3_CACHE_TRIANGLENORMALS) {
+        if (!(request & e3_CACHE_TRIANGLENORMALS) && work & e3_CACHE_TRIANGLENORMALS &&
+            !(mesh.meshopts & e3_MESHOPT_MOVING)) {
             mesh.trinormals = nullptr;
             Drop(e3_CACHE_TRIANGLENORMALS);
         }

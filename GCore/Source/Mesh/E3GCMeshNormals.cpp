@@ -20,6 +20,18 @@ template<class Point> bool UnitNormal(const _point3d& ab, const _point3d& ac, Po
     return length != 0;
 }
 
+e3_LARGEARRAY<uint32_t> FindNormalsOfCorners(const TOBJ3D& mesh)
+{
+    e3_LARGEARRAY<uint32_t> normals(3 * size_t(mesh.tricount));
+    e3Parallel(mesh.tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t triangle = begin; triangle < end; ++triangle)
+            for (int corner = 0; corner < 3; ++corner)
+                normals[3 * triangle + corner] = uint32_t(
+                    mesh.rverts[mesh.tris[triangle].rv[corner]].normal - mesh.vnormals.get());
+    });
+    return normals;
+}
+
 // Each vertex normal becomes the sum of its triangles' normals, in the order of the triangles.
 void SumNormals(TOBJ3D& mesh)
 {
@@ -29,16 +41,21 @@ void SumNormals(TOBJ3D& mesh)
                 *mesh.rverts[vertex].normal += mesh.trinormals[triangle];
         return;
     }
-    e3_LARGEARRAY<uint32_t> groups(3 * size_t(mesh.tricount)); // the vertex normal of each corner
-    e3Parallel(mesh.tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
-        for (uint32_t triangle = begin; triangle < end; ++triangle)
-            for (int corner = 0; corner < 3; ++corner)
-                groups[3 * triangle + corner] = uint32_t(
-                    mesh.rverts[mesh.tris[triangle].rv[corner]].normal - mesh.vnormals.get());
-    });
-    const e3_GATHERING byGroup(groups.data(), uint32_t(groups.size()), mesh.vncount);
-    byGroup.Run([&](uint32_t corner, uint32_t group) {
-        mesh.vnormals[group] += mesh.trinormals[corner / 3];
+    if (mesh.meshopts & e3_MESHOPT_MOVING) {
+        if (!mesh.normalcorners)
+            mesh.normalcorners =
+                std::make_shared<e3_CORNERTABLE>(FindNormalsOfCorners(mesh), mesh.vncount);
+        e3Parallel(mesh.vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t normal = begin; normal < end; ++normal)
+                for (const uint32_t corner : mesh.normalcorners->At(normal))
+                    mesh.vnormals[normal] += mesh.trinormals[corner / 3];
+        });
+        return;
+    }
+    const e3_LARGEARRAY<uint32_t> normals = FindNormalsOfCorners(mesh);
+    const e3_GATHERING byNormal(normals.data(), uint32_t(normals.size()), mesh.vncount);
+    byNormal.Run([&](uint32_t corner, uint32_t normal) {
+        mesh.vnormals[normal] += mesh.trinormals[corner / 3];
     });
 }
 
@@ -82,12 +99,12 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
     }
     if (mode & 2 && vnormals) {
         std::fill_n(vnormals.get(), vncount, POINT3D());
-        const bool isDeformed = meshopts & e3_MESHOPT_DEFORMED;
-        if (isDeformed || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
+        const bool isMoving = meshopts & e3_MESHOPT_MOVING;
+        if (isMoving || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
             SumNormals(*this);
         e3Parallel(vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
             for (uint32_t group = begin; group < end; ++group) {
-                if (const uint32_t stored = vnlookup && !isDeformed ? vnlookup[group] : NONE;
+                if (const uint32_t stored = vnlookup && !isMoving ? vnlookup[group] : NONE;
                     stored != NONE)
                     vnormals[group] = mode & 4 && matrix
                                           ? matrix->VectorTransform(normalpoints[stored])
