@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <chrono>
 #include <csignal>
+#include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -47,6 +48,19 @@ int MoveUp(int file)
 }
 
 int MemoryFile() { return MoveUp(memfd_create("model", MFD_CLOEXEC | MFD_ALLOW_SEALING)); }
+
+// New memory is slow to touch, page by page, and the program only lives for one model. In huge
+// pages it is done in a third of the time.
+std::vector<char*> GetEnvironment()
+{
+    static char memory[] = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864";
+    std::vector<char*> variables = {memory};
+    for (char** variable = environ; *variable; ++variable)
+        if (strncmp(*variable, memory, strlen("GLIBC_TUNABLES=")))
+            variables.push_back(*variable);
+    variables.push_back(nullptr);
+    return variables;
+}
 
 } // namespace
 
@@ -134,7 +148,8 @@ bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
     posix_spawn_file_actions_adddup2(&files, output, CONVERTER_OUTPUT);
     posix_spawn_file_actions_adddup2(&files, report, CONVERTER_PROGRESS);
     posix_spawn_file_actions_addclosefrom_np(&files, CONVERTER_PROGRESS + 1);
-    isRunning = !posix_spawn(&process, path.c_str(), &files, nullptr, pointers.data(), environ);
+    isRunning = !posix_spawn(&process, path.c_str(), &files, nullptr, pointers.data(),
+                             GetEnvironment().data());
     posix_spawn_file_actions_destroy(&files);
     if (!isRunning) {
         process = 0;
