@@ -27,15 +27,16 @@ public:
     }
 };
 
-bool Load(TSCENE3D* scene, const std::wstring& file, e3_CONTEXT* context)
+e3_PTR<TSCENE3D> Load(const char* file, e3_CONTEXT* context)
 {
     const e3_PTR<e3_STREAM> stream(
-        e3_STREAM::CreateW(nullptr, file.c_str(), E3_STREAM_FILE | E3_STREAM_READ));
-    FTINFO query;
-    query.kind = E3_FORMAT_SCENE;
-    query.flags = FTINFO_READCONTENT | FTINFO_TRYNAME;
-    FILETYPE* const type = stream ? e3GetFileFormat(stream, &query) : nullptr;
-    return type && type->Func3d(E3_FORMATOP_LOADSCENE, stream, scene, context);
+        e3_STREAM::CreateW(nullptr, e3Wide(file).c_str(), E3_STREAM_FILE | E3_STREAM_READ));
+    CREATESCENESTRUCT info;
+    info.context = context;
+    TSCENE3D* scene = nullptr;
+    if (stream)
+        TSCENE3D::Create(stream, nullptr, &scene, CSF_DETECT, &info);
+    return e3_PTR<TSCENE3D>(scene);
 }
 
 void Paint(TSCENE3D* scene, const std::filesystem::path& file, e3_CONTEXT* context)
@@ -44,7 +45,6 @@ void Paint(TSCENE3D* scene, const std::filesystem::path& file, e3_CONTEXT* conte
     request.width = 400;
     request.height = 300;
     request.flags = e3_BMPEXPORT_ANTIALIAS | e3_BMPEXPORT_PLAIN;
-    scene->SetLightScheme(scene->render->lightScheme);
     if (scene->ChooseDriver(nullptr, E3_DEFAULTDRIVER) &&
         scene->GetThumbnailImage(&request, context) && request.picture) {
         request.picture->SaveA(file.c_str(), &IID_FT_PNG, context, -1);
@@ -84,13 +84,12 @@ int main(int count, char** arguments)
         printf("%s\n", arguments[next]);
         const auto start = std::chrono::steady_clock::now();
         const e3_PTR<e3_CONTEXT> context(new CONTEXT);
-        const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
-        const bool isLoaded = Load(scene, e3Wide(arguments[next]), context);
+        const e3_PTR<TSCENE3D> scene = Load(arguments[next], context);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-        printf("    %s, %.2f s\n", isLoaded ? "loaded" : "REFUSED", time.count());
-        if (isLoaded)
+        printf("    %s, %.2f s\n", scene ? "loaded" : "REFUSED", time.count());
+        if (scene)
             Report(*scene);
-        if (isLoaded && !folder.empty())
+        if (scene && !folder.empty())
             Paint(scene,
                   folder / (std::filesystem::path(arguments[next]).filename().string() + ".png"),
                   context);

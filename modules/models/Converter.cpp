@@ -71,6 +71,8 @@ void SYSTEMFILE::Close()
     handle = -1;
 }
 
+CONVERTER::CONVERTER() : input(MemoryFile()), output(MemoryFile()) {}
+
 CONVERTER::~CONVERTER()
 {
     if (!result.empty())
@@ -82,26 +84,14 @@ CONVERTER::~CONVERTER()
             ;
 }
 
-bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream,
-                    e3_CONTEXT* context)
-{
-    const int size = stream->GetSize();
-    *input = MemoryFile();
-    *output = MemoryFile();
-    if (size < 0 || input < 0 || output < 0 || ftruncate(input, size)) {
-        error = NORESOURCES;
-        return false;
-    }
-    return CopyModel(stream, context) && Start(arguments, size) &&
-           Wait(stream, context, SECONDS + SECONDSPERMEGABYTE * size / BLOCKSIZE) && TakeResult();
-}
-
-bool CONVERTER::CopyModel(e3_STREAM* stream, e3_CONTEXT* context)
+bool CONVERTER::CopyInput(e3_STREAM* stream, e3_CONTEXT* context)
 {
     const int size = stream->GetSize();
     if (!size)
         return true;
-    void* const memory = mmap(nullptr, size, PROT_WRITE, MAP_SHARED, input, 0);
+    void* const memory = size < 0 || ftruncate(input, size)
+                             ? MAP_FAILED
+                             : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, input, 0);
     if (memory == MAP_FAILED) {
         error = NORESOURCES;
         return false;
@@ -121,6 +111,19 @@ bool CONVERTER::CopyModel(e3_STREAM* stream, e3_CONTEXT* context)
     if (!isGood)
         error = "it can't be read to its end";
     return isGood;
+}
+
+bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream,
+                    e3_CONTEXT* context)
+{
+    struct stat status = {};
+    if (fstat(input, &status) || output < 0) {
+        error = NORESOURCES;
+        return false;
+    }
+    return Start(arguments, status.st_size) &&
+           Wait(stream, context, SECONDS + SECONDSPERMEGABYTE * double(status.st_size >> 20)) &&
+           TakeResult();
 }
 
 bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)

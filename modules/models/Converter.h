@@ -30,12 +30,15 @@ private:
 class CONVERTER
 {
 public:
-    CONVERTER() = default;
+    CONVERTER();
     CONVERTER(const CONVERTER&) = delete;
     ~CONVERTER(); // the program ends at the latest now, and the result with it
 
-    // Hands over all bytes of the stream, and waits for the result. The context (may be null) hears
-    // of the progress. It and the stream can stop the work.
+    int GetInput() const { return input; } // where to write what the program shall read
+    bool CopyInput(e3_STREAM* stream, e3_CONTEXT* context); // all bytes of the stream
+
+    // Waits for the result. The context (may be null) hears of the progress. It and the stream can
+    // stop the work.
     bool Run(const std::vector<std::string>& arguments, e3_STREAM* stream, e3_CONTEXT* context);
 
     std::span<const char> GetResult() const { return result; }
@@ -43,7 +46,6 @@ public:
     const char* GetError() const { return error; }
 
 private:
-    bool CopyModel(e3_STREAM* stream, e3_CONTEXT* context);
     bool Start(const std::vector<std::string>& arguments, uint64_t size);
     bool Wait(e3_STREAM* stream, e3_CONTEXT* context, double seconds);
     bool TakeResult();

@@ -122,3 +122,12 @@ struct MODEL {
         file(error, unit, pictures, materials, meshes, cameras, lights, nodes);
     }
 };
+
+// What the program answers when a model is to be written: the file itself, then those that belong
+// beside it. Each has a name and bytes.
+struct MODELFILES {
+    std::string_view error; // why there are none, for people
+    std::vector<MODELPICTURE> files;
+
+    void Pass(auto& file) { file(error, files); }
+};

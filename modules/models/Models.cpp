@@ -6,6 +6,7 @@
 #include "Converter.h"
 #include "Foundation/E3GCModule.h"
 #include "GCore.h"
+#include "ModelBuilder.h"
 #include "ModelFile.h"
 #include "SceneBuilder.h"
 
@@ -27,14 +28,14 @@ constexpr const char* ZIP = "#signature { \"PK\" }";
 // What a signature doesn't tell, the file's name does. Of several formats with one signature the
 // last in the registry's order takes files without a name: of XML that is Collada.
 constexpr FORMAT FORMATS[] = {
-    {1, L"glTF binary", L"glb", "#signature { \"glTF\" }"},
+    {1, L"glTF binary", L"glb", "#signature { \"glTF\" }", E3_FORMAT_WRITE},
     {2, L"glTF", L"gltf", "#signature { 0x7B }"},
     {3, L"FBX", L"fbx", "#signature { \"Kaydara FBX Binary\" } #signature { \"; FBX\" }"},
-    {4, L"Wavefront OBJ", L"obj"},
-    {5, L"Collada", L"dae", XML, 0, -1},
+    {4, L"Wavefront OBJ", L"obj", nullptr, E3_FORMAT_WRITE},
+    {5, L"Collada", L"dae", XML, E3_FORMAT_WRITE, -1},
     {6, L"Collada archive", L"zae", ZIP, E3_FORMAT_NEEDSNAME},
-    {7, L"STL", L"stl", "#signature { \"solid\" }"},
-    {8, L"Stanford PLY", L"ply", "#signature { \"ply\" }"},
+    {7, L"STL", L"stl", "#signature { \"solid\" }", E3_FORMAT_WRITE},
+    {8, L"Stanford PLY", L"ply", "#signature { \"ply\" }", E3_FORMAT_WRITE},
     {9, L"3D Studio", L"3ds,prj", "#signature { 0x4D, 0x4D, $filesize }"},
     {10, L"3D Manufacturing Format", L"3mf", ZIP},
     {11, L"Additive Manufacturing File", L"amf", XML},
@@ -93,7 +94,8 @@ bool Load(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* 
         return false;
     };
     CONVERTER converter;
-    if (!converter.Run({"read", name, file.parent_path()}, stream, context))
+    if (!converter.CopyInput(stream, context) ||
+        !converter.Run({"read", name, file.parent_path()}, stream, context))
         return converter.IsStopped() ? false : fail(converter.GetError());
     MODEL model;
     ModelReader reader(converter.GetResult());
@@ -104,14 +106,64 @@ bool Load(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* 
            fail("it is damaged");
 }
 
+bool WriteAll(e3_STREAM* stream, std::span<const char> bytes)
+{
+    return bytes.size() <= INT32_MAX &&
+           stream->Write(bytes.data(), int(bytes.size())) == int(bytes.size());
+}
+
+// Some formats keep a part in files of their own, beside the model.
+bool WriteBeside(const std::filesystem::path& file, const MODELPICTURE& part)
+{
+    const std::filesystem::path name = std::filesystem::path(part.name).filename();
+    const e3_PTR<e3_STREAM> stream(
+        e3_STREAM::CreateW(nullptr, e3Wide((file.parent_path() / name).c_str()).c_str(),
+                           E3_STREAM_FILE | E3_STREAM_WRITE));
+    return stream && WriteAll(stream, part.bytes);
+}
+
+bool Save(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
+{
+    const std::filesystem::path file = GetFile(stream);
+    const std::string name = GetModelName(format, file);
+    const auto fail = [&](std::string_view why) {
+        Tell(context, name + " can't be written: " + std::string(why));
+        return false;
+    };
+    CONVERTER converter;
+    {
+        const bool embedsPictures = std::wstring_view(format.extensions) == L"glb";
+        ModelBuilder builder(*scene, stream, embedsPictures, context);
+        ModelWriter writer(converter.GetInput());
+        builder.GetModel().Pass(writer);
+        if (!writer.Finish())
+            return fail("the system has no resources for it");
+    }
+    if (!converter.Run({"write", name, ""}, stream, context))
+        return converter.IsStopped() ? false : fail(converter.GetError());
+    MODELFILES files;
+    ModelReader reader(converter.GetResult());
+    files.Pass(reader);
+    if (!files.error.empty() || !reader.IsGood() || files.files.empty())
+        return fail(files.error);
+    for (size_t i = 1; i < files.files.size(); ++i)
+        if (file.empty() || !WriteBeside(file, files.files[i]))
+            return fail("a part of it has no place");
+    return WriteAll(stream, files.files[0].bytes) || fail("the disk is full");
+}
+
 // A call doesn't say which format it means, so each has a function of its own.
 template<int INDEX> e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD context)
 {
     auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
     auto* const scene = reinterpret_cast<TSCENE3D*>(p2);
+    auto* const listener = reinterpret_cast<e3_CONTEXT*>(context);
     switch (operation) {
     case E3_FORMATOP_LOADSCENE:
-        return Load(FORMATS[INDEX], stream, scene, reinterpret_cast<e3_CONTEXT*>(context));
+        return Load(FORMATS[INDEX], stream, scene, listener);
+    case E3_FORMATOP_SAVESCENE:
+        return FORMATS[INDEX].flags & E3_FORMAT_WRITE &&
+               Save(FORMATS[INDEX], stream, scene, listener);
     default:
         return 0;
     }

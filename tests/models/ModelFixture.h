@@ -1,7 +1,7 @@
 // Calls the module of model formats as a scene does.
 #pragma once
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <string>
 #include <vector>
 

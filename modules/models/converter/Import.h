@@ -4,17 +4,11 @@
 #include <assimp/scene.h>
 
 #include <span>
-#include <utility>
 
+#include "Keep.h"
 #include "Model.h"
 
 class ModelFiles;
-
-// The records view what lives until the program ends, which is as soon as they are written.
-template<class Array> const Array& Keep(Array&& array)
-{
-    return *new Array(std::forward<Array>(array));
-}
 
 struct IMPORTER {
     const aiScene& scene;

@@ -2,50 +2,16 @@
 
 #include <algorithm>
 #include <assimp/GltfMaterial.h>
-#include <assimp/material.h>
 #include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "Files.h"
-#include "Graph/E3GCMaterial.h"
+#include "MaterialKeys.h"
 
 namespace
 {
-
-struct KEY {
-    const char* name;
-    unsigned type, index;
-    int parameter;
-};
-
-constexpr KEY COLORS[] = {
-    {AI_MATKEY_COLOR_AMBIENT, e3_PARAM_AMBIENT},
-    {AI_MATKEY_COLOR_DIFFUSE, e3_PARAM_DIFFUSE},
-    {AI_MATKEY_COLOR_SPECULAR, e3_PARAM_SPECULAR},
-    {AI_MATKEY_COLOR_EMISSIVE, e3_PARAM_EMISSIVE},
-};
-
-constexpr KEY NUMBERS[] = {
-    {AI_MATKEY_OPACITY, e3_PARAM_MATERIALOPACITY},
-    {AI_MATKEY_SHININESS, e3_PARAM_PHONG},
-    {AI_MATKEY_SHININESS_STRENGTH, e3_PARAM_SPECULARSTRENGTH},
-    {AI_MATKEY_REFLECTIVITY, e3_PARAM_REFLECTION},
-    {AI_MATKEY_REFRACTI, e3_PARAM_VALUE226},
-};
-
-// The first texture of each kind; later rows give way to earlier ones of the same map.
-constexpr struct {
-    aiTextureType type;
-    int map;
-} TEXTURES[] = {
-    {aiTextureType_DIFFUSE, MAP_DIFFUSE},       {aiTextureType_BASE_COLOR, MAP_DIFFUSE},
-    {aiTextureType_HEIGHT, MAP_BUMP},           {aiTextureType_OPACITY, MAP_OPACITY},
-    {aiTextureType_REFLECTION, MAP_REFLECTION}, {aiTextureType_SPECULAR, MAP_SPECULAR},
-    {aiTextureType_AMBIENT, MAP_AMBIENT},       {aiTextureType_EMISSIVE, MAP_EMISSION},
-    {aiTextureType_SHININESS, MAP_GLOSSINESS},
-};
 
 std::string_view Text(const aiString& text) { return {text.data, text.length}; }
 
@@ -111,12 +77,12 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
 std::vector<MODELVALUE> ImportValues(const aiMaterial& material, bool isCollada)
 {
     std::vector<MODELVALUE> values;
-    for (const KEY& key : COLORS) {
+    for (const MATERIALKEY& key : COLORKEYS) {
         aiColor3D color;
         if (material.Get(key.name, key.type, key.index, color) == aiReturn_SUCCESS)
             values.push_back({key.parameter, {color.r, color.g, color.b}});
     }
-    for (const KEY& key : NUMBERS) {
+    for (const MATERIALKEY& key : NUMBERKEYS) {
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
@@ -152,7 +118,7 @@ void IMPORTER::ImportMaterials(MODEL& model) const
         result.usesTextureAlpha = HasTextureAlpha(*material);
 
         std::vector<MODELMAP> maps;
-        for (const auto& [kind, map] : TEXTURES) {
+        for (const auto& [kind, map] : TEXTUREKEYS) {
             const auto texture = GetTexture(*material, kind);
             const bool isTaken =
                 std::ranges::any_of(maps, [&](const MODELMAP& other) { return other.map == map; });

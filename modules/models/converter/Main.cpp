@@ -1,10 +1,12 @@
-// Reads one model with Assimp for the module that has started this program. Damaged files crash or
-// hang the library, and then only this program ends.
+// Reads or writes one model with Assimp for the module that has started this program. Damaged files
+// crash or hang the library, and then only this program ends.
 //
 //     model_converter read NAME FOLDER MEGABYTES
+//     model_converter write NAME "" MEGABYTES
 //
-// The model's bytes are file 0, the records of Model.h go to file 1, and file 3 tells how far the
-// work is: a byte of percent each time, and CONVERTER_DONE when the records are complete.
+// File 0 holds the model's bytes, or its records when it is to be written; the answer, a MODEL or
+// MODELFILES, goes to file 1. File 3 hears how far the work is: a byte of percent each time, and
+// CONVERTER_DONE when the answer is complete.
 #include <assimp/Importer.hpp>
 #include <assimp/postprocess.h>
 #include <assimp/ProgressHandler.hpp>
@@ -13,6 +15,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <new>
+#include <stdexcept>
 #include <string>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -21,6 +24,7 @@
 #include <unistd.h>
 
 #include "../Protocol.h"
+#include "Export.h"
 #include "Files.h"
 #include "Import.h"
 #include "ModelFile.h"
@@ -107,25 +111,45 @@ MODEL Read(const std::string& name, const std::string& folder)
     return model;
 }
 
-} // namespace
+MODELFILES Write(const std::string& name)
+{
+    MODEL model;
+    ModelReader reader(MapModel());
+    model.Pass(reader);
+    return ExportModel(model, name);
+}
 
 // The end needs no cleaning up, and the host waits for it.
-int main(int count, char** arguments)
+template<class Answer, class Work> [[noreturn]] void Run(const Work& work)
 {
-    if (count != 5 || std::string(arguments[1]) != "read")
-        return EXIT_FAILURE;
-    SetLimits(strtoull(arguments[4], nullptr, 10));
-    MODEL model;
+    Answer answer;
     try {
-        model = Read(arguments[2], arguments[3]);
-    } catch (const std::bad_alloc&) {
-        model = {};
-        model.error = "it needs too much memory";
+        answer = work();
+    } catch (const std::exception& exception) {
+        answer = {};
+        answer.error = dynamic_cast<const std::bad_alloc*>(&exception)
+                           ? "it needs too much memory"
+                           : Keep(std::string(exception.what()));
     }
     ModelWriter writer(CONVERTER_OUTPUT);
-    model.Pass(writer);
+    answer.Pass(writer);
     if (!writer.Finish())
         _exit(EXIT_FAILURE);
     Progress::Tell(CONVERTER_DONE);
     _exit(EXIT_SUCCESS);
+}
+
+} // namespace
+
+int main(int count, char** arguments)
+{
+    if (count != 5)
+        return EXIT_FAILURE;
+    const std::string work = arguments[1], name = arguments[2], folder = arguments[3];
+    SetLimits(strtoull(arguments[4], nullptr, 10));
+    if (work == "read")
+        Run<MODEL>([&] { return Read(name, folder); });
+    if (work == "write")
+        Run<MODELFILES>([&] { return Write(name); });
+    return EXIT_FAILURE;
 }

@@ -1,0 +1,270 @@
+#include "ModelBuilder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCExport.h"
+
+namespace
+{
+
+constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_SPECULAR, e3_PARAM_EMISSIVE};
+constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_PHONG, e3_PARAM_SPECULARSTRENGTH,
+                           e3_PARAM_REFLECTION, e3_PARAM_VALUE226};
+
+// Model files have cameras and lights that look along -z, with y upwards.
+MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
+{
+    forward.Normalize();
+    POINT3D side = Cross(forward, up);
+    if (side.Length() < 1e-6f)
+        side = std::fabs(forward.z) < 0.9f ? Cross(forward, {0, 0, 1}) : POINT3D{1, 0, 0};
+    side.Normalize();
+    up = Cross(side, forward);
+    const float rows[] = {side.x,     side.y,     side.z,     up.x,  up.y,  up.z,
+                          -forward.x, -forward.y, -forward.z, eye.x, eye.y, eye.z};
+    return MATRIX3D(rows, 12);
+}
+
+} // namespace
+
+ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures,
+                           e3_CONTEXT* context)
+    : scene(scene), embedsPictures(embedsPictures), context(context)
+{
+    model.unit = scene.unitScale;
+    if (!embedsPictures)
+        SavePictures(stream);
+    WalkTree(&scene, [&](e3_NODE* node) { return AddNode(node); });
+    model.cameras = cameras;
+    model.lights = lights;
+}
+
+// --- Nodes
+
+MODELNODE& ModelBuilder::AddChild(uint32_t parent, const MATRIX3D& matrix)
+{
+    MODELNODE& node = model.nodes.emplace_back();
+    node.parent = parent;
+    node.matrix = matrix;
+    return node;
+}
+
+// The node itself will do for what already stands as files have it.
+MODELNODE& ModelBuilder::AddView(uint32_t place, const MATRIX3D& frame)
+{
+    constexpr double EQUAL = 1e-6;
+    return frame.IsIdentity(EQUAL) ? model.nodes[place] : AddChild(place, frame);
+}
+
+bool ModelBuilder::AddNode(e3_NODE* node)
+{
+    const auto number = uint32_t(model.nodes.size());
+    if (node == &scene) {
+        AddChild(MODEL_NONE, MATRIX3D());
+    } else {
+        if (node->flags & e3_FLAG_NOTSAVED)
+            return false;
+        MATRIX3D matrix;
+        node->GetMatrix(&matrix, false);
+        MODELNODE& record = AddChild(nodes[node->parent], matrix);
+        const std::wstring name = node->name.Length() ? node->name.GetBuffer() : L"";
+        record.name = Keep(e3Narrow(name.c_str()));
+        if (node->object) {
+            // The extra matrix is not for the children.
+            if (node->extraMatrix)
+                AddChild(number, *node->extraMatrix);
+            AddObject(uint32_t(model.nodes.size()) - 1, node->object);
+        }
+    }
+    nodes[node] = number;
+    return true;
+}
+
+void ModelBuilder::AddObject(uint32_t place, e3_OBJECT* object)
+{
+    if (object->IsTypeOf(e3_TYPE_RENDERABLE)) {
+        model.nodes[place].mesh = AddMesh(static_cast<e3_RENDERABLE*>(object));
+    } else if (const auto* const camera = dynamic_cast<CAMERA3D*>(object)) {
+        MODELCAMERA record;
+        record.target = {0, 0, -1};
+        record.up = {0, 1, 0};
+        record.fov = camera->fov;
+        record.aspect = camera->aspect;
+        record.zoom = camera->ortho ? camera->zoom : 0;
+        AddView(place, GetFrame(camera->origin, camera->target - camera->origin,
+                                camera->up - camera->origin))
+            .camera = uint32_t(cameras.size());
+        cameras.push_back(record);
+    } else if (const auto* const light = dynamic_cast<LIGHT3D*>(object)) {
+        MODELLIGHT record;
+        record.type = light->type;
+        record.direction = {0, 0, -1};
+        record.color = light->color * light->multiplier;
+        record.innerCone = light->innerCone;
+        record.outerCone = light->outerCone;
+        AddView(place, GetFrame(light->position, light->direction, {0, 1, 0})).light =
+            uint32_t(lights.size());
+        lights.push_back(record);
+    }
+}
+
+// --- Meshes
+
+uint32_t ModelBuilder::AddMesh(e3_RENDERABLE* object)
+{
+    const auto [place, isNew] = meshes.try_emplace(object, MODEL_NONE);
+    if (!isNew)
+        return place->second;
+    const e3_PTR<TOBJ3D> mesh(dynamic_cast<TOBJ3D*>(object->EvaluateMesh(e3_CLONE_SELF, context)));
+    if (!mesh)
+        return MODEL_NONE;
+    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
+                              nullptr, nullptr, context);
+    MODELMESH result;
+    const std::wstring name = object->name.Length() ? object->name.GetBuffer() : L"";
+    result.name = Keep(e3Narrow(name.c_str()));
+    result.points.elements = {mesh->points, mesh->pointcount};
+    AddFaces(result, mesh);
+    AddLines(result, mesh);
+    Keep(e3_PTR<TOBJ3D>(mesh)); // until the model is written
+    place->second = uint32_t(model.meshes.size());
+    model.meshes.push_back(result);
+    return place->second;
+}
+
+// Faces leave as the triangles in which they are drawn.
+void ModelBuilder::AddFaces(MODELMESH& result, TOBJ3D* mesh)
+{
+    if (!mesh->tricount || !mesh->tris)
+        return;
+    const auto corners = [&](const auto& get) -> std::span<const uint32_t> {
+        std::vector<uint32_t> all;
+        all.reserve(3 * size_t(mesh->tricount));
+        for (uint32_t triangle = 0; triangle < mesh->tricount; ++triangle)
+            for (int k = 0; k < 3; ++k)
+                all.push_back(get(triangle, k));
+        return Keep(std::move(all));
+    };
+    // The list of a face may be missing.
+    const auto fromLists = [&](const e3_FACE* lists) {
+        return corners([=](uint32_t triangle, int k) {
+            const e3_FACE list = lists[mesh->tris[triangle].face];
+            return list ? list[mesh->GetTriCorner(triangle, k)] : 0;
+        });
+    };
+    result.sizes = Keep(std::vector<uint32_t>{3});
+    result.points.corners = corners([&](uint32_t t, int k) { return mesh->GetTriPoint(t, k); });
+    if (mesh->rverts && mesh->vnormals) {
+        result.normals.elements = {mesh->vnormals.get(), mesh->vncount};
+        result.normals.corners = corners([&](uint32_t triangle, int k) {
+            return uint32_t(mesh->rverts[mesh->tris[triangle].rv[k]].normal - mesh->vnormals.get());
+        });
+    }
+    for (int channel = 0; mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel)); ++channel) {
+        const MESHITEM* const lists = mesh->GetItem(uint16_t(e3_ITEM_TEXFACES + channel));
+        const auto points =
+            mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel))->Elements<POINT2D>();
+        if (!lists || points.empty())
+            break;
+        result.textures.push_back({points, fromLists(lists->Elements<e3_FACE>().data())});
+    }
+    if (mesh->colorfaces && mesh->colorcount) {
+        std::vector<MODELCOLOR> colors(mesh->colorcount);
+        for (uint32_t i = 0; i < mesh->colorcount; ++i)
+            colors[i] = {mesh->colorpoints[i], mesh->alpha ? mesh->alpha[i] : 1};
+        result.colors = {Keep(std::move(colors)), fromLists(mesh->colorfaces)};
+    }
+    std::vector<uint32_t> used(mesh->facematerials ? mesh->tricount : 1);
+    for (uint32_t i = 0; i < used.size(); ++i)
+        used[i] = GetMaterial(mesh->GetFaceMaterial(mesh->tris[i].face));
+    result.materials = Keep(std::move(used));
+}
+
+void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh)
+{
+    std::vector<uint32_t> ends, used;
+    for (uint32_t line = 0; line < mesh->linecount; ++line)
+        for (uint32_t k = 1; mesh->lines[line] && k < mesh->GetLineSize(line); ++k) {
+            ends.insert(ends.end(), {mesh->lines[line][k - 1], mesh->lines[line][k]});
+            used.push_back(GetMaterial(mesh->GetLineMaterial(line)));
+        }
+    result.lines = Keep(std::move(ends));
+    result.lineMaterials = Keep(std::move(used));
+}
+
+// --- Materials
+
+uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
+{
+    const auto [place, isNew] = materials.try_emplace(material, uint32_t(materials.size()));
+    if (!isNew)
+        return place->second;
+    auto* const from = static_cast<MATERIAL3D*>(material);
+    MODELMATERIAL& result = model.materials.emplace_back();
+    if (!from)
+        return place->second;
+    result.name = Keep(e3Narrow(from->name.Length() ? from->name.GetBuffer() : L""));
+    std::vector<MODELVALUE> values;
+    for (const int color : COLORS)
+        values.push_back({color, e3GetPoint(from, color)});
+    for (const int number : NUMBERS)
+        values.push_back({number, {e3GetFloat(from, number), 0, 0}});
+    result.values = Keep(std::move(values));
+    result.usesTextureAlpha = (from->options & MATERIAL_OPTION_TEXTUREALPHA) != 0;
+    std::vector<MODELMAP> maps;
+    for (int i = 0; i < MAP_COUNT; ++i) {
+        const MATERIALMAP& map = from->maps[i];
+        if (map.picture && map.picture->header)
+            maps.push_back({i,
+                            GetPicture(map.picture),
+                            map.flags,
+                            {map.uScale, map.vScale},
+                            {map.uOffset, map.vOffset}});
+    }
+    result.maps = Keep(std::move(maps));
+    return place->second;
+}
+
+uint32_t ModelBuilder::GetPicture(TPicture* picture)
+{
+    const auto [place, isNew] = pictures.try_emplace(picture, uint32_t(pictures.size()));
+    if (isNew) {
+        MODELPICTURE& result = model.pictures.emplace_back();
+        if (embedsPictures)
+            result.bytes = Keep(Encode(picture));
+        else if (picture->saveRecord && picture->saveRecord->reference.wide)
+            result.name = Keep(e3Narrow(picture->saveRecord->reference.wide));
+    }
+    return place->second;
+}
+
+// As it came, if models can hold that, else as PNG.
+std::vector<char> ModelBuilder::Encode(TPicture* picture)
+{
+    e3_PTR<e3_STREAM> stream = e3Share(picture->format == IID_FT_JPG ? picture->source : nullptr);
+    if (!stream) {
+        stream.reset(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+        if (!stream || !picture->SaveEx(stream, &IID_FT_PNG, context, -1))
+            return {};
+    }
+    std::vector<char> bytes(stream->GetSize());
+    stream->Seek(0, e3_SEEK_START);
+    stream->Read(bytes.data(), int(bytes.size()));
+    return bytes;
+}
+
+void ModelBuilder::SavePictures(e3_STREAM* stream)
+{
+    const e3_PTR<e3_COLLECTION> list(scene.GetPicturesList(nullptr, 0));
+    const e3_PTR<e3_CONTEXT> own(context ? nullptr : api->CreateContext(0, 0));
+    e3_SAVE_PICTURES request;
+    request.pictures = list;
+    request.arena = arena;
+    request.format = IID_FT_PNG; // keeps the alpha channel
+    request.flags = SPF_WIDE;
+    if (list)
+        scene.StdSavePictures2(&request, context ? context : own.get(), stream, nullptr, 0);
+}

@@ -1,0 +1,52 @@
+// Makes the records of a scene that is to be written. They view the scene's own memory and this
+// object's.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "GCore.h"
+#include "Model.h"
+
+class ModelBuilder
+{
+public:
+    // Pictures are embedded, or become files beside that of the stream. The context may be null.
+    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, e3_CONTEXT* context);
+
+    MODEL& GetModel() { return model; }
+
+private:
+    bool AddNode(e3_NODE* node); // false: nothing below it is saved
+    void AddObject(uint32_t place, e3_OBJECT* object);
+    MODELNODE& AddChild(uint32_t parent, const MATRIX3D& matrix);
+    MODELNODE& AddView(uint32_t place, const MATRIX3D& frame);
+    uint32_t AddMesh(e3_RENDERABLE* object);
+    void AddFaces(MODELMESH& result, TOBJ3D* mesh);
+    void AddLines(MODELMESH& result, TOBJ3D* mesh);
+    uint32_t GetMaterial(e3_MATERIAL* material);
+    uint32_t GetPicture(TPicture* picture);
+    std::vector<char> Encode(TPicture* picture);
+    void SavePictures(e3_STREAM* stream);
+
+    template<class Kept> const Kept& Keep(Kept&& value)
+    {
+        const auto place = std::make_shared<Kept>(std::forward<Kept>(value));
+        kept.push_back(place);
+        return *place;
+    }
+
+    TSCENE3D& scene;
+    const bool embedsPictures;
+    e3_CONTEXT* const context;
+    MODEL model;
+    std::vector<MODELCAMERA> cameras;
+    std::vector<MODELLIGHT> lights;
+    std::map<e3_NODE*, uint32_t> nodes;
+    std::map<e3_OBJECT*, uint32_t> meshes;
+    std::map<e3_MATERIAL*, uint32_t> materials;
+    std::map<TPicture*, uint32_t> pictures;
+    std::vector<std::shared_ptr<const void>> kept;
+    const e3_PTR<e3_MEM> arena{e3_MEM::Create()}; // of the saved pictures' names
+};

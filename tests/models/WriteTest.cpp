@@ -1,0 +1,80 @@
+#include "ModelFixture.h"
+#include "TempFolder.h"
+
+namespace
+{
+
+struct WRITECASE {
+    const char* ending;
+    int mostPictures; // of a model that keeps them
+    bool keepsViews;
+};
+
+void PrintTo(const WRITECASE& format, std::ostream* out) { *out << format.ending; }
+
+class WrittenModel : public ModelTest, public testing::WithParamInterface<WRITECASE>
+{
+protected:
+    struct CONTENT {
+        BOX3D box;
+        uint32_t triangles = 0;
+        int pictures = 0, cameras = 0, lights = 0;
+    };
+
+    CONTENT GetContent()
+    {
+        CONTENT content;
+        for (TOBJ3D* const mesh : GetMeshes()) {
+            mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES, nullptr, nullptr, nullptr);
+            content.triangles += mesh->tricount;
+        }
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+            content.cameras += node->CastObject(e3_TYPE_CAMERA) != nullptr;
+            content.lights += node->CastObject(e3_TYPE_LIGHT) != nullptr;
+        }
+        scene->GetBoundingBox(&content.box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        content.pictures = scene->pictures ? scene->pictures->count : 0;
+        return content;
+    }
+
+    // Saves the scene and loads it into a new one.
+    void PassThroughFile()
+    {
+        const std::string name = std::string("model.") + GetParam().ending;
+        const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
+        ASSERT_TRUE(type);
+        ASSERT_TRUE(scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL));
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File(name)));
+        EXPECT_THAT(context.messages, testing::IsEmpty());
+    }
+
+    TempFolder folder;
+};
+
+TEST_P(WrittenModel, IsTheSameWhenItComesBack)
+{
+    for (const char* const file :
+         {"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", "Collada/duck.dae", "OBJ/spider.obj"}) {
+        SCOPED_TRACE(file);
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load("/usr/share/assimp/models/" + std::string(file)));
+        const CONTENT before = GetContent();
+        PassThroughFile();
+        const CONTENT after = GetContent();
+        EXPECT_EQ(after.triangles, before.triangles);
+        EXPECT_NEAR((after.box.min - before.box.min).Length(), 0, 1e-3f);
+        EXPECT_NEAR((after.box.max - before.box.max).Length(), 0, 1e-3f);
+        EXPECT_EQ(after.pictures, before.pictures <= GetParam().mostPictures ? before.pictures : 0);
+        EXPECT_EQ(after.cameras, GetParam().keepsViews ? before.cameras : 0);
+        EXPECT_EQ(after.lights, GetParam().keepsViews ? before.lights : 0);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, WrittenModel,
+                         testing::Values(WRITECASE{"glb", 10, false}, WRITECASE{"dae", 10, true},
+                                         WRITECASE{"obj", 10, false}, WRITECASE{"stl", 0, false},
+                                         WRITECASE{"ply", 1, false}),
+                         [](const auto& info) { return info.param.ending; });
+
+} // namespace
