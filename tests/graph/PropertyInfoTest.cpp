@@ -30,6 +30,16 @@ TEST(PropertyInfo, DescribesParametersToEditors)
     const e3_PTR<TOBJ3D> mesh(new TOBJ3D(nullptr));
     camera->origin = {1, 2.5f, -3};
     bone->text.Set(L"arm");
+
+    const e3_PTR<e3_SUBD> smooth(new e3_SUBD);
+    const e3_PTR<e3_SKIN> skin(new e3_SKIN);
+    const e3_PTR<e3_NODE> joint(e3_NODE::Create(nullptr));
+    joint->SetNameA("elbow");
+    mesh->CreatePoints(3, false);
+    skin->SetSource(0, mesh);
+    skin->AddVertexWeight(0, joint, 1);
+    skin->AddVertexWeight(2, joint, 1);
+    skin->Fix();
     const struct {
         e3_GENERIC* object;
         const char* part;
@@ -48,6 +58,11 @@ TEST(PropertyInfo, DescribesParametersToEditors)
         {light.get(), R"(<Category name="Attenuation">)"},
         {bone.get(), R"(type="string" default="arm" min="" max="" prop="308" readonly="1")"},
         {bone.get(), R"(<control format="1/r^%g")"},
+        {smooth.get(), R"(<Category name="Parameters">)"},
+        {smooth.get(), R"(name="Subdivision level" type="int" default="2" min="1" max="16" )"
+                       R"(prop="304")"},
+        {skin.get(), R"(<Category name="Bones">)"},
+        {skin.get(), R"(<Property name="elbow" default="2")"},
         {mesh.get(), R"(<Category name="Mesh">)"},
         {mesh.get(), R"(name="Faces" type="int" default="0" min="0" max="1e31" prop="309" )"
                      R"(readonly="1")"},
