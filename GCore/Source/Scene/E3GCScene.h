@@ -917,3 +917,6 @@ bool FixBones(e3_NODE* meshNode);  // skins the mesh with the bones that claim i
 
 const wchar_t* GetUnitName(float metres); // null when no unit has exactly that length
 int GetNumberOfUnits();
+
+// Minutes and seconds, whatever the engine's display mode: "1:15,25". Room as for TimeToStringW.
+void FormatTime(float seconds, wchar_t* text);

@@ -319,23 +319,33 @@ bool TSCENE3D::ActivateRange(e3_MAINRANGE* range)
 
 // --- Times as text
 
+namespace
+{
+
+double Hundredths(double seconds) { return std::floor(seconds * 100 + 0.5); }
+
+} // namespace
+
+void FormatTime(float seconds, wchar_t* text)
+{
+    const double minutes = std::floor(Hundredths(seconds) / 6000);
+    const double rest = Hundredths(seconds) - minutes * 6000;
+    const double part = std::fmod(rest, 100);
+    const int length = e3sprintf(text, MAXTIMETEXT, L"%g:%g", minutes, std::floor(rest / 100));
+    if (part != 0)
+        e3sprintf(text + length, MAXTIMETEXT - length, L",%g", part);
+}
+
 void TSCENE3D::TimeToStringW(float shown, wchar_t* text)
 {
     const double seconds = shown, rate = GetFPS();
-    const double hundredths = std::floor(seconds * 100 + 0.5);
     switch (e3GetTimeFormat()) {
     case SHOWTIME_SECONDS:
-        e3sprintf(text, MAXTIMETEXT, L"%g", hundredths / 100);
+        e3sprintf(text, MAXTIMETEXT, L"%g", Hundredths(shown) / 100);
         break;
-    case SHOWTIME_MINUTES: {
-        const double minutes = std::floor(hundredths / 6000);
-        const double rest = hundredths - minutes * 6000;
-        const double part = std::fmod(rest, 100);
-        const int length = e3sprintf(text, MAXTIMETEXT, L"%g:%g", minutes, std::floor(rest / 100));
-        if (part != 0)
-            e3sprintf(text + length, MAXTIMETEXT - length, L",%g", part);
+    case SHOWTIME_MINUTES:
+        FormatTime(shown, text);
         break;
-    }
     case SHOWTIME_MINUTESFRAMES: {
         double whole = std::floor(seconds);
         double frame = std::floor((seconds - whole) * rate + 0.5);
