@@ -82,6 +82,54 @@ TEST_F(Thumbnail, ShowsTheSceneTheRightWayUp)
     EXPECT_EQ(view->width, 64);
 }
 
+// Settings switch both, and leave nothing behind.
+TEST_F(Thumbnail, ShowsSectionAndShadow)
+{
+    const auto count = [](TPicture& picture, auto isWanted) {
+        int found = 0;
+        for (int y = 0; y < picture.height; ++y)
+            for (int x = 0; x < picture.width; ++x) {
+                const unsigned char* const bgr = picture.GetScanLine(y) + 3 * x;
+                found += isWanted(bgr[0], bgr[1], bgr[2]);
+            }
+        return found;
+    };
+    const auto isCube = [](int b, int g, int) { return b == 255 && g == 255; };
+    const auto isOutline = [](int b, int, int r) { return r > b + 60; };
+    const auto isShadow = [](int b, int, int) { return b < 0x2A; };
+    const auto set = [&](int id, int value) { scene->SetParam(id, value, e3_VALUE_INT); };
+    request.flags = e3_BMPEXPORT_PLAIN;
+    AddCube(-0.5f);
+    const e3_PTR<TPicture> before = Take();
+    const int whole = count(*before, isCube);
+    ASSERT_GT(whole, 100);
+    EXPECT_EQ(count(*before, isOutline) + count(*before, isShadow), 0);
+
+    set(SCENE_PARAM_CLIPPLANE, 1);
+    scene->clipPlaneNode->SetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL); // it cuts all the same
+    const e3_PTR<TPicture> cut = Take();
+    EXPECT_LT(count(*cut, isCube), 0.8 * whole);
+    EXPECT_GT(count(*cut, isCube), 0.3 * whole);
+    EXPECT_GT(count(*cut, isOutline), 20);
+    set(SCENE_PARAM_XSECTIONOUTLINE, 0);
+    EXPECT_EQ(count(*Take(), isOutline), 0);
+    set(SCENE_PARAM_CLIPPLANE, 0);
+
+    scene->ShowDropShadow(true);
+    const int soft = count(*Take(), isShadow);
+    EXPECT_GT(soft, 5);
+    set(SCENE_PARAM_SHADOWRADIUS, 60);
+    EXPECT_GT(count(*Take(), isShadow), soft);
+    e3SetFloat(scene.get(), SCENE_PARAM_SHADOWOPACITY, 0);
+    EXPECT_EQ(count(*Take(), isShadow), 0);
+    scene->ShowDropShadow(false);
+
+    const e3_PTR<TPicture> after = Take();
+    for (int y = 0; y < 80; ++y)
+        EXPECT_TRUE(std::equal(before->GetScanLine(y), before->GetScanLine(y) + 300,
+                               after->GetScanLine(y)));
+}
+
 TEST_F(Thumbnail, MayBeTransparent)
 {
     AddCube(-0.5f);

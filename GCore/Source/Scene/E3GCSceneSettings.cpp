@@ -1,7 +1,6 @@
 // The scene's numbered parameters: where each is kept, and what has to follow when it changes. What
 // the tables don't hold (texts, the driver's answers, the drop shadow) stands below them.
 #include "Foundation/E3CApi.h"
-#include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCNode.h"
 #include "Mesh/E3GCRenderVertex.h"
 #include "Scene/E3GCRender.h"
@@ -127,11 +126,9 @@ void SwitchClipPlane(TSCENE3D& scene)
         scene.DoneClipPlane();
 }
 
-void FindCreases(TSCENE3D& scene)
-{
-    for (e3_NODE* node : e3Each<e3_NODE>(scene.nodeList))
-        node->FlushGeometryCache(e3_CACHE_CREASES);
-}
+void DropOutline(TSCENE3D& scene) { scene.UpdateXSection(); }
+
+void FindCreases(TSCENE3D& scene) { scene.FlushGeometryCache(e3_CACHE_CREASES); }
 
 // The square of the drop shadow is made for one floor.
 void MoveFloor(TSCENE3D& scene)
@@ -185,7 +182,7 @@ constexpr SETTING SETTINGS[] = {
     {SCENE_PARAM_SHOWHIDDEN, SWITCH{RENDER_SWITCH2_SHOWHIDDEN, &RENDER::switches2}},
     {SCENE_PARAM_BONES, SWITCH{RENDER_SWITCH_BONES}},
     {SCENE_PARAM_CLIPPLANE, SWITCH{RENDER_SWITCH_CLIPPLANE}, 0, SwitchClipPlane},
-    {SCENE_PARAM_XSECTIONOUTLINE, SWITCH{RENDER_SWITCH_XSECTIONOUTLINE}},
+    {SCENE_PARAM_XSECTIONOUTLINE, SWITCH{RENDER_SWITCH_XSECTIONOUTLINE}, 0, DropOutline},
     {SCENE_PARAM_SPRITES, SWITCH{RENDER_SWITCH_SPRITES}},
     {SCENE_PARAM_TRANSPARENCYFACTOR, &RENDER::transparencyFactor},
     {SCENE_PARAM_OUTLINEWIDTH, &RENDER::outlineWidth},
