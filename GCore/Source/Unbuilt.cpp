@@ -27,18 +27,6 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 } // namespace
 
-// --- Scene: enough for nodes to stand in one
-
-bool TSCENE3D::PrepareWidgets(e3_VIEWPORT*) { return false; }
-
-void TSCENE3D::PaintObjectWidget(e3_VIEWPORT*, e3_NODE*, uint32_t) {}
-
-bool TSCENE3D::IsOnlyOneWidget() { return false; }
-
-bool TSCENE3D::HitWidget(e3_NODE*, e3_HITTEST*) { return false; }
-
-// --- View
-
 // clang-format off: a line each
 
 // --- Scene

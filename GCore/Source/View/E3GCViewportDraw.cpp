@@ -11,10 +11,13 @@
 #include "View/E3GCDriver.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
+#include "View/E3GCWidget.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 #include <numbers>
+#include <span>
 
 namespace
 {
@@ -172,44 +175,58 @@ int e3_VIEWPORT::gpuWorldToCameraAndClip(const POINT3D* points, RVert* out, int 
     return gpuLocalToCameraAndClip(nullptr, points, out, count, stride);
 }
 
-// --- Axis tripods, in units of an axis
+// --- Axis tripods
 
 namespace
 {
 
 constexpr float H = 0.0434783f; // half the height of a letter
-constexpr uint32_t HIGHLIGHT = 0x0000FFFF, GRAY = 0x00C0C0C0;
+constexpr float B = 0.05f;      // half the width of an arrowhead
 
-struct LINE3D {
-    int axis;
-    POINT3D from, to;
+} // namespace
+
+// A row for each thing that is painted.
+// clang-format off
+const POINT3D axc::v[] = {
+    {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1},
+    {1.1f, -H, 0}, {1.24f, -H, 0}, {1.1f, H, 0}, {1.24f, H, 0}, // from 4: letter X
+    {0, -H, 1.1f}, {0, -H, 1.24f}, {0, H, 1.1f}, {0, H, 1.24f}, // 8: Z
+    {0, 1.1f, 0}, {0, 1.17f, 0}, {-H, 1.24f, 0}, {H, 1.24f, 0}, // 12: Y
+    {0.9f, -H, 0}, {0.9f, H, 0}, {0, -H, 0.9f}, {0, H, 0.9f}, {H, 0.9f, 0}, {-H, 0.9f, 0}, // 16
+    {0.5f, 0, 0}, {0.55f, 0, 0}, {0, 0.5f, 0}, {0, 0.55f, 0}, {0, 0, 0.5f}, {0, 0, 0.55f}, // 22
 };
-
-constexpr POINT3D TIPS[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-
-constexpr LINE3D LETTERS[] = {
-    {0, {1.1f, -H, 0}, {1.24f, H, 0}},  {0, {1.1f, H, 0}, {1.24f, -H, 0}},
-    {2, {0, -H, 1.24f}, {0, H, 1.1f}},  {2, {0, -H, 1.1f}, {0, H, 1.1f}},
-    {2, {0, H, 1.24f}, {0, -H, 1.24f}}, {1, {0, 1.1f, 0}, {0, 1.17f, 0}},
-    {1, {0, 1.17f, 0}, {-H, 1.24f, 0}}, {1, {0, 1.17f, 0}, {H, 1.24f, 0}},
+const POINT3D axc::v2[] = {
+    {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1},
+    {0.7f, -B, B}, {0.7f, B, B}, {0.7f, B, -B}, {0.7f, -B, -B}, // from 4: base of the X arrowhead
+    {-B, 0.7f, B}, {B, 0.7f, B}, {B, 0.7f, -B}, {-B, 0.7f, -B}, // 8: Y
+    {-B, B, 0.7f}, {B, B, 0.7f}, {B, -B, 0.7f}, {-B, -B, 0.7f}, // 12: Z
+    {0.4f, 0, 0}, {0, 0.4f, 0}, {0, 0, 0.4f},                   // 16
+    {0.4f, 0.4f, 0}, {0.4f, 0, 0.4f}, {0, 0.4f, 0.4f},          // 19
 };
+// clang-format on
 
-constexpr LINE3D ARROWHEADS[] = {
-    {0, TIPS[0], {0.9f, -H, 0}}, {0, TIPS[0], {0.9f, H, 0}}, {2, TIPS[2], {0, -H, 0.9f}},
-    {2, TIPS[2], {0, H, 0.9f}},  {1, TIPS[1], {H, 0.9f, 0}}, {1, TIPS[1], {-H, 0.9f, 0}},
-};
+const axc::LINE axc::AXES[] = {
+    {e3_WIDGETPART_X, 0, 1}, {e3_WIDGETPART_Y, 0, 2}, {e3_WIDGETPART_Z, 0, 3}};
+const axc::LINE axc::BANDS[] = {{e3_WIDGETPART_XY, 22, 24}, {e3_WIDGETPART_XY, 23, 25},
+                                {e3_WIDGETPART_YZ, 26, 24}, {e3_WIDGETPART_YZ, 27, 25},
+                                {e3_WIDGETPART_XZ, 22, 26}, {e3_WIDGETPART_XZ, 23, 27}};
+const axc::LINE axc::PLANES[] = {{e3_WIDGETPART_XY, 16, 19}, {e3_WIDGETPART_XY, 17, 19},
+                                 {e3_WIDGETPART_XZ, 16, 20}, {e3_WIDGETPART_XZ, 18, 20},
+                                 {e3_WIDGETPART_YZ, 18, 21}, {e3_WIDGETPART_YZ, 17, 21}};
 
-// The bases of solid arrowheads.
-constexpr POINT3D PYRAMIDS[3][4] = {
-    {{0.7f, -0.05f, 0.05f}, {0.7f, 0.05f, 0.05f}, {0.7f, 0.05f, -0.05f}, {0.7f, -0.05f, -0.05f}},
-    {{-0.05f, 0.7f, 0.05f}, {0.05f, 0.7f, 0.05f}, {0.05f, 0.7f, -0.05f}, {-0.05f, 0.7f, -0.05f}},
-    {{-0.05f, 0.05f, 0.7f}, {0.05f, 0.05f, 0.7f}, {0.05f, -0.05f, 0.7f}, {-0.05f, -0.05f, 0.7f}},
-};
+namespace
+{
+
+constexpr axc::LINE LETTERS[] = {{e3_WIDGETPART_X, 4, 7},   {e3_WIDGETPART_X, 6, 5},
+                                 {e3_WIDGETPART_Z, 9, 10},  {e3_WIDGETPART_Z, 8, 10},
+                                 {e3_WIDGETPART_Z, 11, 9},  {e3_WIDGETPART_Y, 12, 13},
+                                 {e3_WIDGETPART_Y, 13, 14}, {e3_WIDGETPART_Y, 13, 15}};
+constexpr axc::LINE ARROWHEADS[] = {{e3_WIDGETPART_X, 1, 16}, {e3_WIDGETPART_X, 1, 17},
+                                    {e3_WIDGETPART_Z, 3, 18}, {e3_WIDGETPART_Z, 3, 19},
+                                    {e3_WIDGETPART_Y, 2, 20}, {e3_WIDGETPART_Y, 2, 21}};
 
 // Corners of the cube at the origin to which the rays from each tip lead.
 constexpr int RAYS[3][4] = {{1, 3, 5, 7}, {2, 3, 6, 7}, {4, 5, 6, 7}};
-
-constexpr int PLANES[3][2] = {{0, 1}, {0, 2}, {1, 2}}; // by their axes
 
 class TRIPOD
 {
@@ -218,9 +235,7 @@ public:
         : viewport(viewport), flags(flags)
     {
         TSCENE3D::CreateAxisMatrix(matrix, size, place);
-        const uint32_t* const table = viewport.cameraNode->scene->colors;
-        for (int axis = 0; axis < 3; ++axis)
-            colors[axis] = IsPlain(axis) ? table[SCENE_COLOR_XAXIS + axis] : HIGHLIGHT;
+        place.TransformPoints(axc::v, points, std::size(points));
     }
 
     void Draw()
@@ -228,42 +243,34 @@ public:
         if (flags & e3_PAINTAXIS_BOX)
             DrawCube();
         else
-            for (int axis = 0; axis < 3; ++axis)
-                Line(POINT3D(), TIPS[axis], colors[axis]);
-        for (const auto& [axis, from, to] : LETTERS)
-            Line(from, to, colors[axis]);
+            DrawLines(axc::AXES);
+        DrawLines(LETTERS);
         if (flags & e3_PAINTAXIS_SCALE)
             DrawScaleHandles();
         else if (flags & e3_PAINTAXIS_MOVE)
             DrawMoveHandles();
         else
-            for (const auto& [axis, from, to] : ARROWHEADS)
-                Line(from, to, colors[axis]);
-        if (flags & e3_PAINTAXIS_BALL) {
-            const POINT3D origin = At(POINT3D());
-            viewport.PaintBall(&origin, nullptr);
-        }
+            DrawLines(ARROWHEADS);
+        if (flags & e3_PAINTAXIS_BALL)
+            viewport.PaintBall(&points[0], nullptr);
     }
 
 private:
-    bool IsPlain(int axis) const { return flags & e3_PAINTAXIS_X << axis; }
-    POINT3D At(const POINT3D& point) const { return place.PointTransform(point); }
-
-    void Line(const POINT3D& from, const POINT3D& to, uint32_t color)
+    // What belongs to several axes is highlighted when all of them are.
+    uint32_t GetColor(int part) const
     {
-        const POINT3D a = At(from), b = At(to);
-        viewport.PaintLine(&a, &b, color);
+        if (!(flags & part))
+            return WIDGET_HIGHLIGHT;
+        const bool isAxis = std::has_single_bit(static_cast<unsigned>(part));
+        return isAxis ? viewport.cameraNode->scene
+                            ->colors[SCENE_COLOR_XAXIS + std::countr_zero(unsigned(part))]
+                      : GRAY;
     }
 
-    template<size_t count> void Fill(const POINT3D (&points)[count], uint32_t color, uint32_t face)
+    void DrawLines(std::span<const axc::LINE> lines)
     {
-        POINT3D placed[count];
-        const POINT3D* corners[count];
-        for (size_t i = 0; i < count; ++i) {
-            placed[i] = At(points[i]);
-            corners[i] = &placed[i];
-        }
-        viewport.PaintFace(corners, count, color, face);
+        for (const auto& [part, from, to] : lines)
+            viewport.PaintLine(&points[from], &points[to], GetColor(part));
     }
 
     void DrawCube()
@@ -271,46 +278,52 @@ private:
         constexpr POINT3D MIN(-0.05f, -0.05f, -0.05f), MAX(0.05f, 0.05f, 0.05f);
         POINT3D corners[8];
         GetBoundPoints(&MIN, &MAX, corners);
+        place.TransformPoints(corners, std::size(corners));
         for (const int axis : {2, 0, 1})
             for (const int corner : RAYS[axis])
-                Line(TIPS[axis], corners[corner], colors[axis]);
+                viewport.PaintLine(&points[1 + axis], &corners[corner], GetColor(1 << axis));
         for (const auto& [from, to] : BOXEDGES)
-            Line(corners[from], corners[to], GRAY);
+            viewport.PaintLine(&corners[from], &corners[to], GRAY);
     }
 
-    // The bands lie between two axes, near their middles.
     void DrawScaleHandles()
     {
         for (int axis = 0; axis < 3; ++axis) {
-            const POINT3D tip = At(TIPS[axis]), color = Parts(colors[axis]);
-            viewport.PaintBall(&tip, &color);
+            const POINT3D color = Parts(GetColor(1 << axis));
+            viewport.PaintBall(&points[1 + axis], &color);
         }
-        for (const auto& [a, b] : {std::pair(0, 1), {2, 1}, {0, 2}})
-            for (const float distance : {0.5f, 0.55f})
-                Line(TIPS[a] * distance, TIPS[b] * distance,
-                     IsPlain(a) || IsPlain(b) ? GRAY : HIGHLIGHT);
+        DrawLines(axc::BANDS);
     }
 
     void DrawMoveHandles()
     {
-        for (int axis = 0; axis < 3; ++axis)
-            for (int i = 0; i < 4; ++i)
-                Fill({TIPS[axis], PYRAMIDS[axis][i], PYRAMIDS[axis][(i + 1) % 4]}, colors[axis],
-                     DRIVER_FACE_OPAQUE);
-        for (const auto& [a, b] : PLANES) {
-            const POINT3D onA = TIPS[a] * 0.4f, onB = TIPS[b] * 0.4f, outer = onA + onB;
-            const bool isHighlit = !IsPlain(a) && !IsPlain(b);
-            if (isHighlit)
-                Fill({onA, outer, onB, POINT3D()}, 0x80000000 | HIGHLIGHT, DRIVER_FACE_TRANSLUCENT);
-            Line(onA, outer, isHighlit ? HIGHLIGHT : GRAY);
-            Line(onB, outer, isHighlit ? HIGHLIGHT : GRAY);
+        POINT3D solid[std::size(axc::v2)];
+        place.TransformPoints(axc::v2, solid, std::size(solid));
+        for (int axis = 0; axis < 3; ++axis) {
+            const POINT3D* const base = &solid[4 + 4 * axis];
+            for (int i = 0; i < 4; ++i) {
+                const POINT3D* const side[] = {&solid[1 + axis], &base[i], &base[(i + 1) % 4]};
+                viewport.PaintFace(side, 3, GetColor(1 << axis), DRIVER_FACE_OPAQUE);
+            }
+        }
+        for (size_t i = 0; i < std::size(axc::PLANES); i += 2) {
+            const axc::LINE &first = axc::PLANES[i], &second = axc::PLANES[i + 1];
+            const uint32_t color = GetColor(first.part);
+            const POINT3D* const corners[] = {&solid[first.from], &solid[first.to],
+                                              &solid[second.from], &solid[0]};
+            if (color == WIDGET_HIGHLIGHT)
+                viewport.PaintFace(corners, 4, 0x80000000 | color, DRIVER_FACE_TRANSLUCENT);
+            viewport.PaintLine(corners[0], corners[1], color);
+            viewport.PaintLine(corners[2], corners[1], color);
         }
     }
+
+    static constexpr uint32_t GRAY = 0x00C0C0C0;
 
     e3_VIEWPORT& viewport;
     const int flags; // e3_PAINTAXIS
     MATRIX3D place;
-    uint32_t colors[3];
+    POINT3D points[std::size(axc::v)]; // in the world
 };
 
 } // namespace
@@ -325,7 +338,7 @@ void TSCENE3D::CreateAxisMatrix(const MATRIX3D* matrix, float size, MATRIX3D& ou
     const MATRIX3D from = matrix ? *matrix : MATRIX3D();
     float scale[3];
     for (int axis = 0; axis < 3; ++axis) {
-        const float length = from.VectorTransform(TIPS[axis]).Length();
+        const float length = from.VectorTransform(axc::v[1 + axis]).Length();
         scale[axis] = size / (length == 0 ? 1 : length);
     }
     MATRIX3D stretch;

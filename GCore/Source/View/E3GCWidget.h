@@ -44,8 +44,17 @@ struct WIDGETSTATE {
 constexpr float WIDGET_SIZE = 80; // pixels: the length of an axis, the radius of a ring
 constexpr uint32_t WIDGET_HIGHLIGHT = 0x0000FFFF;
 
-// The points of an axis tripod whose axes are 1 long. TSCENE3D::CreateAxisMatrix puts it in place.
+// The axis tripod, in units of an axis; TSCENE3D::CreateAxisMatrix puts it in place. A widget is
+// hit where it is painted, so both go by these.
 struct axc {
-    static const POINT3D v[28];  // origin, tips, letters, line arrowheads, scale bands
+    struct LINE {
+        int part; // e3_WIDGETPART, whose bits are the axes that it belongs to
+        int from, to;
+    };
+    static const POINT3D v[28];  // origin, tips, letters, line arrowheads, bands
     static const POINT3D v2[22]; // origin, solid arrowheads, plane handles
+
+    static const LINE AXES[3];   // in both tables
+    static const LINE BANDS[6];  // in v: between the axes of the scale widget
+    static const LINE PLANES[6]; // in v2: two outer edges for each plane handle
 };
