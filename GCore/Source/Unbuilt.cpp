@@ -33,7 +33,6 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-void TSCENE3D::PostProcess(e3_CONTEXT*) { Unbuilt(); }
 void TSCENE3D::ChangeCRDSystem(uint32_t) { Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
