@@ -87,30 +87,25 @@ CONVERTER::~CONVERTER()
 bool CONVERTER::CopyInput(e3_STREAM* stream, e3_CONTEXT* context)
 {
     const int size = stream->GetSize();
-    if (!size)
-        return true;
-    void* const memory = size < 0 || ftruncate(input, size)
-                             ? MAP_FAILED
-                             : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, input, 0);
-    if (memory == MAP_FAILED) {
-        error = NORESOURCES;
-        return false;
-    }
+    std::vector<char> block(std::clamp(size, 0, BLOCKSIZE));
     stream->Seek(0, e3_SEEK_START);
-    bool isGood = true;
-    for (int done = 0; isGood && done < size;) {
+    for (int done = 0; done < size;) {
         const int count = std::min(size - done, BLOCKSIZE);
-        isGood = stream->Read(static_cast<char*>(memory) + done, count) == count;
-        done += count;
+        if (stream->Read(block.data(), count) != count) {
+            error = "it can't be read to its end";
+            return false;
+        }
+        if (write(input, block.data(), count) != count) {
+            error = NORESOURCES;
+            return false;
+        }
         if (context && context->interruptFlags) {
             isStopped = true;
-            isGood = false;
+            return false;
         }
+        done += count;
     }
-    munmap(memory, size);
-    if (!isGood)
-        error = "it can't be read to its end";
-    return isGood;
+    return true;
 }
 
 bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream,
@@ -217,7 +212,8 @@ bool CONVERTER::TakeResult()
         error = "it is damaged";
         return false;
     }
-    void* const memory = mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE, output, 0);
+    void* const memory =
+        mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE | MAP_POPULATE, output, 0);
     if (memory == MAP_FAILED) {
         error = NORESOURCES;
         return false;

@@ -58,11 +58,12 @@ struct MODELCOLOR {
     float alpha = 1;
 };
 
-// In sizes and materials one value can stand for all.
+// Of faces' sizes, materials and smoothing groups one value can stand for all.
 struct MODELMESH {
     std::string_view name;
-    std::span<const uint32_t> sizes;     // of faces; 3 and more
-    std::span<const uint32_t> materials; // of faces
+    std::span<const uint32_t> sizes; // of faces; 3 and more
+    std::span<const uint32_t> materials;
+    std::span<const uint32_t> smoothings; // a bit for each group; may be empty
     MODELCHANNEL<POINT3D> points;
     MODELCHANNEL<POINT3D> normals;
     MODELCHANNEL<MODELCOLOR> colors;
@@ -72,7 +73,8 @@ struct MODELMESH {
 
     void Pass(auto& file)
     {
-        file(name, sizes, materials, points, normals, colors, textures, lines, lineMaterials);
+        file(name, sizes, materials, smoothings, points, normals, colors, textures, lines,
+             lineMaterials);
     }
 };
 

@@ -54,6 +54,7 @@ bool IsSound(const MODELMESH& mesh, size_t materials)
     const size_t faces = mesh.sizes.size() == 1 ? corners / mesh.sizes[0] : mesh.sizes.size();
     return HasSizes(mesh) && faces <= INT32_MAX && mesh.points.elements.size() <= INT32_MAX &&
            IsSound(mesh.points, corners) && fits(mesh.materials, faces) &&
+           (mesh.smoothings.size() <= 1 || mesh.smoothings.size() == faces) &&
            IsNoneOrSound(mesh.normals, corners) && IsNoneOrSound(mesh.colors, corners) &&
            mesh.textures.size() <= MOSTCHANNELS &&
            std::ranges::all_of(mesh.textures,

@@ -174,6 +174,12 @@ e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
             std::ranges::transform(from.colors.elements, mesh->alpha, &MODELCOLOR::alpha);
             copyCorners(e3_ITEM_COLORFACES, from.colors.corners);
         }
+        if (!from.smoothings.empty() && mesh->CreateSmGroup()) {
+            if (from.smoothings.size() == 1)
+                std::fill_n(mesh->smoothgroups, mesh->facecount, from.smoothings[0]);
+            else
+                copy(from.smoothings, mesh->smoothgroups);
+        }
         if (from.materials.size() == 1)
             mesh->SetMaterial(GetMaterial(from.materials[0]));
         else if (mesh->CreateFaceMaterials())

@@ -118,6 +118,50 @@ TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
     }
 }
 
+// Common files and rare ones are read by different readers.
+TEST_F(ModelTest, ObjKeepsGroupsSmoothingAndAllWaysToCountPoints)
+{
+    const std::string square = "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0 0 0\n";
+    struct CASE {
+        std::string text;
+        size_t meshes, points, faces, lines;
+    };
+    const CASE cases[] = {
+        {"f 1 2 3\nf -3 -2 4 -1 # the last point equals the first\n", 1, 4, 2, 0},
+        {"vt 0 0\ng a\nf 1/1 2/1 3/1\ng b\nf 1 2 5\ng c\r\nf 1/1/ 3/1/ 4/1/\r\n", 2, 6, 2, 0},
+        {"vt 0 0\nf 1/1 2 3\n", 1, 3, 1, 0}, // only one corner has a texture point
+        {"l 1 2 3\nf 1 2 3 4\n", 1, 4, 1, 2},
+    };
+    for (const CASE& expected : cases) {
+        std::string text = square + expected.text;
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(text.data(), uint32_t(text.size())));
+        scene.reset(new TSCENE3D(nullptr));
+        FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
+        ASSERT_TRUE(type->Func3d(E3_FORMATOP_LOADSCENE, stream, scene, &context)) << expected.text;
+        size_t points = 0, faces = 0, lines = 0;
+        for (TOBJ3D* const mesh : GetMeshes()) {
+            points += mesh->pointcount;
+            faces += mesh->facecount;
+            lines += mesh->linecount;
+        }
+        EXPECT_EQ(GetMeshes().size(), expected.meshes) << expected.text;
+        EXPECT_EQ(points, expected.points) << expected.text;
+        EXPECT_EQ(faces, expected.faces) << expected.text;
+        EXPECT_EQ(lines, expected.lines) << expected.text;
+    }
+
+    std::string text = square + "s 1\nf 1 2 3\ns off\nf 1 3 4\n";
+    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateFromMemory(text.data(), uint32_t(text.size())));
+    scene.reset(new TSCENE3D(nullptr));
+    e3GetFileFormat_ByName(L"a.obj", nullptr)
+        ->Func3d(E3_FORMATOP_LOADSCENE, stream, scene, &context);
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const uint32_t* const groups = GetMeshes()[0]->smoothgroups;
+    ASSERT_TRUE(groups);
+    EXPECT_EQ(std::vector(groups, groups + 2), (std::vector<uint32_t>{1, 0}));
+}
+
 // --- Files that can't be loaded
 
 class BadModel : public ModelTest
@@ -149,8 +193,9 @@ TEST_F(BadModel, IsRefusedWithTheReason)
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
 {
     Random15 random;
-    for (const char* const name : {"FBX/huesitos.fbx", "3DS/fels.3ds", "LWO/LWO2/boxuv.lwo",
-                                   "glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"}) {
+    for (const char* const name :
+         {"FBX/huesitos.fbx", "3DS/fels.3ds", "LWO/LWO2/boxuv.lwo", "OBJ/spider.obj",
+          "glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"}) {
         const std::string whole = ReadAll(MODELS + name);
         const std::string file = std::filesystem::path(name).filename();
         for (int round = 0; round < 8; ++round) {

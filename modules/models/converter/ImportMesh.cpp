@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "Faces.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Mesh/E3GCNumbering.h"
 
@@ -53,14 +54,6 @@ void SetCorners(MODELCHANNEL<Element>& channel, const e3_LARGEARRAY<uint32_t>& n
     channel.corners = Keep(std::move(corners));
 }
 
-// What differs between the faces; a value that all have is kept once.
-std::span<const uint32_t> KeepValues(e3_LARGEARRAY<uint32_t>&& values)
-{
-    if (!values.empty() && std::ranges::all_of(values, [&](uint32_t v) { return v == values[0]; }))
-        values.resize(1);
-    return Keep(std::move(values));
-}
-
 struct FACES {
     e3_LARGEARRAY<uint32_t> vertices; // of all corners
     e3_LARGEARRAY<uint32_t> sizes;
@@ -89,24 +82,6 @@ struct FACES {
                 materials.push_back(part.mesh->mMaterialIndex);
             }
         }
-    }
-
-    // At most 3.
-    template<class Place>
-    static int CountPlaces(std::span<const unsigned> corners, const Place& place)
-    {
-        if (corners.empty())
-            return 0;
-        const uint32_t first = place(corners[0]);
-        uint32_t second = first;
-        for (const uint32_t corner : corners) {
-            const uint32_t next = place(corner);
-            if (second == first)
-                second = next;
-            else if (next != first && next != second)
-                return 3;
-        }
-        return second == first ? 1 : 2;
     }
 };
 

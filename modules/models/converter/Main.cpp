@@ -15,6 +15,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <new>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <sys/mman.h>
@@ -28,6 +29,7 @@
 #include "Files.h"
 #include "Import.h"
 #include "ModelFile.h"
+#include "Obj.h"
 
 namespace
 {
@@ -69,7 +71,8 @@ std::span<const char> MapModel()
     struct stat status = {};
     if (fstat(CONVERTER_INPUT, &status) || !status.st_size)
         return {};
-    void* const bytes = mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE, CONVERTER_INPUT, 0);
+    void* const bytes =
+        mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE | MAP_POPULATE, CONVERTER_INPUT, 0);
     if (bytes == MAP_FAILED)
         return {};
     return {static_cast<const char*>(bytes), size_t(status.st_size)};
@@ -84,25 +87,59 @@ bool HasLargeFaces(const aiScene& scene)
     return false;
 }
 
-MODEL Read(const std::string& name, const std::string& folder)
+// Null for a file without a model.
+const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
+                         const std::string& name)
 {
-    MODEL model;
-    auto& files = *new ModelFiles(name, MapModel(), folder); // the importer's, like the progress
-    auto& importer = *new Assimp::Importer;
-    importer.SetIOHandler(&files);
+    importer.SetIOHandler(new ModelFiles(files));
     importer.SetProgressHandler(new Progress);
     importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, true);
     importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false);
-    const aiScene* scene = importer.ReadFile(name, aiProcess_GenUVCoords);
-    if (scene && HasLargeFaces(*scene))
-        scene = importer.ApplyPostProcessing(aiProcess_Triangulate);
-    if (!scene || !scene->mRootNode) {
+    const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
+    if (!scene || !scene->mRootNode)
+        return nullptr;
+    return HasLargeFaces(*scene) ? importer.ApplyPostProcessing(aiProcess_Triangulate) : scene;
+}
+
+std::optional<MODEL> ReadFastObj(const std::string& name, const std::string& folder)
+{
+    std::optional<OBJFILE> obj = ReadObj(MapModel());
+    if (!obj)
+        return {};
+    const ModelFiles files(name, Keep(obj->MakeSample()), folder);
+    const aiScene* const scene = LoadScene(*new Assimp::Importer, files, name);
+    if (!scene || scene->mRootNode->mNumChildren != obj->materials.size())
+        return {};
+    MODEL sample;
+    IMPORTER{*scene, files, "obj"}.ImportMaterials(sample);
+    for (const aiNode* const node : std::span(scene->mRootNode->mChildren, obj->materials.size())) {
+        if (node->mNumMeshes != 1)
+            return {};
+        obj->model.materials.push_back(
+            sample.materials[scene->mMeshes[node->mMeshes[0]]->mMaterialIndex]);
+    }
+    obj->model.pictures = std::move(sample.pictures);
+    obj->model.nodes[0].name = Keep(std::string(name));
+    return std::move(obj->model);
+}
+
+MODEL Read(const std::string& name, const std::string& folder)
+{
+    const std::string_view type = std::string_view(name).substr(name.rfind('.') + 1);
+    if (type == "obj")
+        if (std::optional<MODEL> model = ReadFastObj(name, folder))
+            return std::move(*model);
+    MODEL model;
+    const ModelFiles files(name, MapModel(), folder);
+    auto& importer = *new Assimp::Importer; // has the scene
+    const aiScene* const scene = LoadScene(importer, files, name);
+    if (!scene) {
         model.error = importer.GetErrorString();
         if (model.error.empty())
             model.error = "the file holds no model";
         return model;
     }
-    const IMPORTER import{*scene, files, std::string_view(name).substr(name.rfind('.') + 1)};
+    const IMPORTER import{*scene, files, type};
     import.ImportMaterials(model);
     if (!import.ImportNodes(model)) {
         model = {};

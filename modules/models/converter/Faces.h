@@ -1,0 +1,33 @@
+// What all readers of meshes do with faces.
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "Foundation/E3GCMemory.h"
+#include "Keep.h"
+
+// In how many places the corners lie, at most 3: a face needs as many. place(corner) numbers them.
+template<class Place> int CountPlaces(std::span<const uint32_t> corners, const Place& place)
+{
+    if (corners.empty())
+        return 0;
+    const uint32_t first = place(corners[0]);
+    uint32_t second = first;
+    for (const uint32_t corner : corners) {
+        const uint32_t next = place(corner);
+        if (second == first)
+            second = next;
+        else if (next != first && next != second)
+            return 3;
+    }
+    return second == first ? 1 : 2;
+}
+
+// Values of faces; one that all have is kept once.
+inline std::span<const uint32_t> KeepValues(e3_LARGEARRAY<uint32_t>&& values)
+{
+    if (!values.empty() && std::ranges::all_of(values, [&](uint32_t v) { return v == values[0]; }))
+        values.resize(1);
+    return Keep(std::move(values));
+}

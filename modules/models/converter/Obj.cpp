@@ -1,0 +1,343 @@
+#include "Obj.h"
+
+#include <charconv>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "Faces.h"
+#include "Mesh/E3GCNumbering.h"
+
+namespace
+{
+
+constexpr uint32_t NONE = 0xFFFFFFFF;
+constexpr uint32_t MOSTCORNERS = 16383;
+
+// Elements of the whole file. A mesh gets those that its corners name.
+template<class Element> class POOL
+{
+public:
+    // From here on equal elements are one.
+    void Weld()
+    {
+        numbering = e3Number(elements.data(), uint32_t(elements.size()));
+        places.assign(numbering.firsts.size(), NONE);
+    }
+
+    uint32_t GetNumber(uint32_t element) const { return numbering.numbers[element]; }
+
+    MODELCHANNEL<Element> Select(std::span<const uint32_t> corners)
+    {
+        e3_LARGEARRAY<uint32_t> indices(corners.size()), selected;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            uint32_t& place = places[GetNumber(corners[i])];
+            if (place == NONE) {
+                place = uint32_t(selected.size());
+                selected.push_back(GetNumber(corners[i]));
+            }
+            indices[i] = place;
+        }
+        e3_LARGEARRAY<Element> used(selected.size());
+        for (size_t i = 0; i < selected.size(); ++i) {
+            used[i] = elements[numbering.firsts[selected[i]]];
+            places[selected[i]] = NONE;
+        }
+        return {Keep(std::move(used)), Keep(std::move(indices))};
+    }
+
+    e3_LARGEARRAY<Element> elements;
+
+private:
+    e3_NUMBERING numbering;
+    e3_LARGEARRAY<uint32_t> places; // in the mesh that is being made
+};
+
+// The corners of faces in one kind of element; NONE where a corner has none.
+using CORNERS = e3_LARGEARRAY<uint32_t>;
+
+bool HasAll(std::span<const uint32_t> corners, size_t elements)
+{
+    return std::ranges::all_of(corners, [=](uint32_t corner) { return corner < elements; });
+}
+
+bool HasNone(std::span<const uint32_t> corners)
+{
+    return std::ranges::all_of(corners, [](uint32_t corner) { return corner == NONE; });
+}
+
+class READER
+{
+public:
+    explicit READER(std::span<const char> bytes) : at(bytes.data()), end(at + bytes.size()) {}
+
+    std::optional<OBJFILE> Read()
+    {
+        while (at < end)
+            if (!ReadLine())
+                return {};
+        if (sizes.empty() || !HasAll(pointCorners, points.elements.size()))
+            return {};
+        points.Weld();
+        normals.Weld();
+        textures.Weld();
+        MODELNODE root;
+        constexpr double FROMYUP[] = {1, 0, 0, 0, 0, 1, 0, -1, 0, 0, 0, 0};
+        root.matrix = MATRIX3D(FROMYUP, 12);
+        file.model.nodes.push_back(root);
+        groups.push_back({{}, sizes.size(), pointCorners.size()});
+        for (size_t i = 0; i + 1 < groups.size(); ++i)
+            if (!AddMesh(groups[i], groups[i + 1]))
+                return {};
+        return std::move(file);
+    }
+
+private:
+    struct GROUP {
+        std::string_view name;
+        size_t face, corner; // the first ones
+    };
+
+    // --- Lines
+
+    void SkipBlanks()
+    {
+        while (at < end && (*at == ' ' || *at == '\t'))
+            ++at;
+    }
+
+    bool IsAtEnd()
+    {
+        SkipBlanks();
+        return at == end || *at == '\n' || *at == '\r' || *at == '#';
+    }
+
+    std::string_view TakeWord()
+    {
+        SkipBlanks();
+        const char* const first = at;
+        while (at < end && !strchr(" \t\r\n", *at))
+            ++at;
+        return {first, size_t(at - first)};
+    }
+
+    std::string_view TakeRest()
+    {
+        SkipBlanks();
+        const char* const first = at;
+        while (at < end && *at != '\n' && *at != '\r')
+            ++at;
+        const char* last = at;
+        while (last > first && (last[-1] == ' ' || last[-1] == '\t'))
+            --last;
+        return {first, size_t(last - first)};
+    }
+
+    template<class Number> bool TakeNumber(Number& number)
+    {
+        const auto [next, error] = std::from_chars(at, end, number);
+        at = next;
+        return error == std::errc();
+    }
+
+    bool TakeFloats(std::initializer_list<float*> numbers)
+    {
+        for (float* const number : numbers) {
+            SkipBlanks();
+            if (!TakeNumber(*number))
+                return false;
+        }
+        return true;
+    }
+
+    // False for what only Assimp reads.
+    bool ReadLine()
+    {
+        const std::string_view word = TakeWord();
+        bool isKnown = true;
+        if (word == "v") {
+            POINT3D& p = points.elements.emplace_back();
+            isKnown = TakeFloats({&p.x, &p.y, &p.z}) && IsAtEnd();
+        } else if (word == "vn") {
+            POINT3D& n = normals.elements.emplace_back();
+            isKnown = TakeFloats({&n.x, &n.y, &n.z}) && IsAtEnd();
+        } else if (word == "vt") {
+            POINT2D& t = textures.elements.emplace_back();
+            float depth = 0;
+            isKnown =
+                TakeFloats({&t.x, &t.y}) && (IsAtEnd() || (TakeFloats({&depth}) && IsAtEnd()));
+        } else if (word == "f") {
+            isKnown = ReadFace();
+        } else if (word == "o" || word == "g") {
+            StartGroup(TakeRest());
+        } else if (word == "s") {
+            isKnown = ReadSmoothing();
+        } else if (word == "usemtl") {
+            material = GetMaterial(TakeRest());
+        } else if (word == "mtllib") {
+            file.libraries.push_back(TakeRest());
+        } else {
+            isKnown = word.empty() || word[0] == '#';
+        }
+        while (isKnown && at < end && *at != '\n')
+            ++at; // a comment
+        at += at < end;
+        return isKnown;
+    }
+
+    bool ReadSmoothing()
+    {
+        uint32_t group = 0;
+        if (const std::string_view word = TakeWord(); word != "off")
+            if (std::from_chars(word.data(), word.data() + word.size(), group).ec != std::errc())
+                return false;
+        smoothing = group ? 1u << (group - 1) % 32 : 0;
+        hasSmoothing = true;
+        return true;
+    }
+
+    void StartGroup(std::string_view name)
+    {
+        if (groups.back().name != name)
+            groups.push_back({name, sizes.size(), pointCorners.size()});
+    }
+
+    uint32_t GetMaterial(std::string_view name)
+    {
+        const auto [place, isNew] = numbers.try_emplace(name, uint32_t(file.materials.size()));
+        if (isNew)
+            file.materials.push_back(name);
+        return place->second;
+    }
+
+    // --- Faces
+
+    // Indices count from 1, negative ones from the end.
+    bool TakeIndex(CORNERS& corners, size_t count)
+    {
+        int64_t index = 0;
+        if (!TakeNumber(index) || !index)
+            return false;
+        index += index > 0 ? -1 : int64_t(count);
+        corners.push_back(index >= 0 && index < NONE ? uint32_t(index) : NONE - 1);
+        return true;
+    }
+
+    bool ReadFace()
+    {
+        uint32_t size = 0;
+        for (; !IsAtEnd(); ++size) {
+            if (!TakeIndex(pointCorners, points.elements.size()))
+                return false;
+            const auto takeNext = [&](CORNERS& corners, size_t count) {
+                const bool isThere = at < end && *at == '/' && ++at < end;
+                if (isThere && (*at == '-' || (*at >= '0' && *at <= '9')))
+                    return TakeIndex(corners, count);
+                corners.push_back(NONE);
+                return true;
+            };
+            if (!takeNext(textureCorners, textures.elements.size()) ||
+                !takeNext(normalCorners, normals.elements.size()))
+                return false;
+        }
+        if (size < 3 || size > MOSTCORNERS)
+            return false;
+        if (material == NONE)
+            material = GetMaterial({});
+        sizes.push_back(size);
+        materials.push_back(material);
+        smoothings.push_back(smoothing);
+        return true;
+    }
+
+    // Faces that lie in less than three places don't count.
+    void DropFlatFaces(const GROUP& group, size_t& faces, size_t& corners)
+    {
+        size_t from = group.corner, to = group.corner, kept = group.face;
+        for (size_t face = group.face; face < faces; ++face) {
+            const uint32_t size = sizes[face];
+            const size_t first = std::exchange(from, from + size);
+            const auto place = [&](uint32_t point) { return points.GetNumber(point); };
+            if (CountPlaces({&pointCorners[first], size}, place) < 3)
+                continue;
+            if (to != first)
+                for (CORNERS* const all : {&pointCorners, &textureCorners, &normalCorners})
+                    std::copy_n(all->begin() + first, size, all->begin() + to);
+            for (e3_LARGEARRAY<uint32_t>* const all : {&sizes, &materials, &smoothings})
+                (*all)[kept] = (*all)[face];
+            to += size;
+            ++kept;
+        }
+        faces = kept;
+        corners = to;
+    }
+
+    // False when only some corners have a normal or a texture point.
+    bool AddMesh(const GROUP& group, const GROUP& next)
+    {
+        size_t lastFace = next.face, lastCorner = next.corner;
+        DropFlatFaces(group, lastFace, lastCorner);
+        if (lastFace == group.face)
+            return true;
+        const auto faces = [&](const e3_LARGEARRAY<uint32_t>& values) {
+            return KeepValues({values.begin() + group.face, values.begin() + lastFace});
+        };
+        const auto corners = [&](const CORNERS& all) {
+            return std::span(&all[group.corner], lastCorner - group.corner);
+        };
+        MODELMESH mesh;
+        mesh.name = group.name;
+        mesh.sizes = faces(sizes);
+        mesh.materials = faces(materials);
+        mesh.points = points.Select(corners(pointCorners));
+        if (const auto its = corners(normalCorners); HasAll(its, normals.elements.size()))
+            mesh.normals = normals.Select(its);
+        else if (!HasNone(its))
+            return false;
+        if (const auto its = corners(textureCorners); HasAll(its, textures.elements.size()))
+            mesh.textures.push_back(textures.Select(its));
+        else if (!HasNone(its))
+            return false;
+        if (hasSmoothing && mesh.normals.elements.empty())
+            mesh.smoothings = faces(smoothings);
+        MODELNODE node;
+        node.name = group.name;
+        node.parent = 0;
+        node.mesh = uint32_t(file.model.meshes.size());
+        file.model.meshes.push_back(mesh);
+        file.model.nodes.push_back(node);
+        return true;
+    }
+
+    const char* at;
+    const char* const end;
+    OBJFILE file;
+    POOL<POINT3D> points, normals;
+    POOL<POINT2D> textures;
+    CORNERS pointCorners, textureCorners, normalCorners;
+    e3_LARGEARRAY<uint32_t> sizes, materials, smoothings; // of faces
+    std::vector<GROUP> groups = {{}};
+    std::map<std::string_view, uint32_t> numbers; // of materials
+    uint32_t material = NONE;
+    uint32_t smoothing = 0;
+    bool hasSmoothing = false;
+};
+
+} // namespace
+
+std::string OBJFILE::MakeSample() const
+{
+    std::string text;
+    for (const std::string_view library : libraries)
+        text.append("mtllib ").append(library) += '\n';
+    text += "v 0 0 0\nv 1 0 0\nv 0 1 0\n";
+    for (size_t i = 0; i < materials.size(); ++i) {
+        text += "o " + std::to_string(i) + '\n';
+        if (!materials[i].empty())
+            text.append("usemtl ").append(materials[i]) += '\n';
+        text += "f 1 2 3\n";
+    }
+    return text;
+}
+
+std::optional<OBJFILE> ReadObj(std::span<const char> bytes) { return READER(bytes).Read(); }
