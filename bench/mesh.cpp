@@ -168,6 +168,20 @@ void Clone(benchmark::State& state)
         state, [] {}, [&] { return e3Take(mesh->Clone(0))->facecount == mesh->facecount; });
 }
 
+// Into triangles, as exporters ask for it.
+void Convert(benchmark::State& state, uint32_t way)
+{
+    const Engine engine;
+    const e3_PTR<TOBJ3D> mesh = MakeLoose(uint32_t(state.range(0)));
+    e3_CONVERT record;
+    record.maxfacesize = 3;
+    record.flags = way;
+    Measure(
+        state, [&] { mesh->PostConvert(&record); },
+        [&] { return mesh->Convert(&record, nullptr) && record.result; });
+    mesh->PostConvert(&record);
+}
+
 // Which triangles face the viewer, and where the silhouettes are.
 void MoveCamera(benchmark::State& state)
 {
@@ -282,6 +296,8 @@ BENCHMARK_CAPTURE(Cut, quads, SQUARE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(AssimpStep, cut_quads, aiProcess_Triangulate)->Apply(OneCore);
 BENCHMARK_CAPTURE(Cut, U_shapes, USHAPE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Cut, squares_with_hole, SQUARE, HOLE)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, welded, e3_CONVERT_WELDED)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, unwelded, 0)->Apply(OneAndAllCores);
 BENCHMARK(MoveCamera)->Apply(OneAndAllCores);
 
 } // namespace

@@ -41,11 +41,3 @@ bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt
 bool TSCENE3D::WorldMatricesToLocal() { return Unbuilt(); }
 bool TSCENE3D::OptimizeHierarchy(e3_CONTEXT*, uint32_t) { return Unbuilt(); }
 void TSCENE3D::TOOLS(int) { Unbuilt(); }
-
-// --- Viewports
-
-
-// --- Meshes: conversion
-
-bool TOBJ3D::Convert(e3_CONVERT*, e3_CONTEXT*) { return Unbuilt(); }
-bool TOBJ3D::PostConvert(e3_CONVERT*) { return Unbuilt(); }

@@ -65,25 +65,10 @@ public:
     std::vector<std::pair<POINT3D, uint32_t>> markers;
 };
 
-// Notes what it is asked to convert.
-class ConvertedMesh : public TOBJ3D
-{
-public:
-    using TOBJ3D::TOBJ3D;
-    bool Convert(e3_CONVERT* record, e3_CONTEXT*) override
-    {
-        moved = record->matrix ? record->matrix->PointTransform(POINT3D()) : POINT3D(-1, -1, -1);
-        return record->flags & e3_CONVERT_LINES;
-    }
-    bool PostConvert(e3_CONVERT* record) override { return !record->state; }
-
-    inline static POINT3D moved;
-};
-
 class Scene : public TestScene
 {
 public:
-    e3_OBJECT* CreateObject(const char*) override { return new ConvertedMesh(this); }
+    e3_OBJECT* CreateObject(const char*) override { return new TOBJ3D(this); }
     bool _IsShowSprites(e3_VIEWPORT*) override { return showSprites; }
     e3_NODE* GetObjectFromPoint(e3_HITTEST* hit) override
     {
@@ -728,6 +713,7 @@ TEST_F(Sprite, TurnsIntoLines)
 TEST_F(Sprite, IsConvertedAsItsLinesInTheWorld)
 {
     scene->activeViewport = &view;
+    AddLabel(100, 50); // from (0, 0) to (100, 50)
     MATRIX3D toWorld = Translation(10, 20, 30);
     const struct {
         const char* name;
@@ -739,7 +725,7 @@ TEST_F(Sprite, IsConvertedAsItsLinesInTheWorld)
     } cases[] = {
         {"back into the object", &toWorld, e3_CONVERT_LINES, {-10, -20, -30}, true, 0},
         {"to the world", &toWorld, e3_CONVERT_LINES | e3_CONVERT_TRANSFORM, {}, true, 0},
-        {"without a matrix", nullptr, e3_CONVERT_LINES, {-1, -1, -1}, true, 1},
+        {"without a matrix", nullptr, e3_CONVERT_LINES, {}, true, 1},
         {"in vain", &toWorld, 0, {-10, -20, -30}, false, 0},
     };
     for (const auto& c : cases) {
@@ -749,7 +735,11 @@ TEST_F(Sprite, IsConvertedAsItsLinesInTheWorld)
         record.matrix = c.matrix;
         record.flags = c.flags;
         EXPECT_EQ(sprite->Convert(&record, &context), c.isConverted);
-        EXPECT_EQ(ConvertedMesh::moved, c.moved);
+        if (const auto* const mesh = dynamic_cast<e3_MESH*>(record.result)) {
+            EXPECT_EQ(mesh->linecount, 1u);
+            EXPECT_EQ(mesh->points[mesh->lines[0][0]], c.moved);
+        }
+        EXPECT_EQ(record.result != nullptr, c.isConverted);
         EXPECT_EQ(record.matrix, c.matrix);
         EXPECT_EQ(record.flags, c.flags);
         EXPECT_EQ(context.messages.size(), c.messages);

@@ -1,103 +1,162 @@
-// The working state of a mesh conversion, between Convert and PostConvert. Two paths share it: the
-// unwelded one keeps the points and lists of the source in one result; the welded one turns every
-// corner into a vertex of floats, lets equal vertices become one, and closes a mesh when it is
-// full. Everything lies in arenas and goes with them.
+// The working state of a mesh conversion, between Convert and PostConvert. First each source face
+// is planned: it stays whole, its triangles take its place, or it goes. Then the faces and corners
+// of all results are known, and what a corner has in a channel is a number among different values.
+//
+// Two ways lead on: the unwelded one keeps the points of the source in one result; the welded one
+// makes corners that agree in everything one vertex, and closes a mesh when it is full.
 #pragma once
 
+#include "Foundation/E3GCWorkers.h"
+#include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCMesh.h"
+#include "Mesh/E3GCNumbering.h"
 
 #include <vector>
 
-class MATERIAL3D;
-struct e3_CONVERT;
-
-// A vertex: position, then on request normal, colour with alpha, and u, v of each texture channel.
-struct TVNODE {
-    TVNODE* next = nullptr; // in index order
-    TVNODE* left = nullptr; // of the search tree: by hash, then by the values
-    TVNODE* right = nullptr;
-    uint32_t index = 0;
-    uint32_t srcpoint = 0xFFFFFFFF; // the source point that made it
-    uint32_t uses = 1;              // corners
-    uint32_t hash = 0;
-
-    float* Values() { return reinterpret_cast<float*>(this + 1); }
-};
-
-// Makes equal records of floats one vertex. They are equal when all their bits are.
-class TVData
-{
-public:
-    TVData(e3_MEM* memory, int floats);
-
-    TVNODE* Add(const float* values, uint32_t& index);
-
-    uint32_t nfloats = 0;    // of one record
-    e3_MEM* arena = nullptr; // not counted
-    uint32_t count = 0;
-    TVNODE* head = nullptr;
-    TVNODE* tail = nullptr;
-    TVNODE* root = nullptr;
-};
-
 enum genFACE_FLAG : uint32_t {
     genFACE_KEPTHOLE = 0x20000000,
-    genFACE_SKIP = 0x40000000,  // the result doesn't have it
+    genFACE_SKIP = 0x40000000,  // the results don't have it
     genFACE_SPLIT = 0x80000000, // its triangles take its place
 };
 
 // What becomes of a source face; without SKIP and SPLIT it stays whole.
 struct genFACE {
-    RTri** trilist = nullptr; // its triangles, in the source's tris
+    uint32_t firsttri = 0; // in TMPCONV::triangles
     uint32_t ntris = 0;
     uint32_t flags = 0; // genFACE_FLAG
 };
 
-// A face of the welded mesh that is being filled.
+// A face of the results.
 struct TMPFACE {
-    TMPFACE* next = nullptr;
-    uint32_t size = 0;
-    uint32_t srcface = 0;
-    uint32_t tri = 0;            // source triangle
-    uint32_t* corners = nullptr; // positions in the source face, if wanted
+    uint32_t srcface;
+    uint32_t tri; // of the source: the one that it is, or the first one of a whole face
+    uint32_t size;
+    uint32_t first; // its first corner among those of all results
+    bool istriangle;
+};
 
-    uint32_t* Points() { return reinterpret_cast<uint32_t*>(this + 1); }
+// Red, green, blue, alpha.
+struct TMPCOLOR {
+    POINT3D color{1, 1, 1};
+    float alpha = 1;
+};
+
+// What the corners of the results have in one channel.
+template<class Value> struct TMPVALUES {
+    e3_LARGEARRAY<Value> values;
+    e3_LARGEARRAY<uint32_t> numbers; // of its value, for each corner
+
+    // Equal values become one. They are equal when all their bits are.
+    void Weld()
+    {
+        const e3_NUMBERING equal = e3Number(values.data(), uint32_t(values.size()));
+        e3Parallel(uint32_t(numbers.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t corner = begin; corner < end; ++corner)
+                numbers[corner] = equal.numbers[numbers[corner]];
+        });
+        Choose(equal.firsts);
+    }
+    void Choose(const e3_LARGEARRAY<uint32_t>& chosen)
+    {
+        e3_LARGEARRAY<Value> left(chosen.size());
+        for (size_t i = 0; i < chosen.size(); ++i)
+            left[i] = values[chosen[i]];
+        values = std::move(left);
+    }
+};
+
+// Gives things that have numbers new ones, in the order in which they are added.
+class TVData
+{
+public:
+    explicit TVData(size_t things) : indices(things, NONE) {}
+
+    uint32_t Add(uint32_t thing)
+    {
+        uint32_t& index = indices[thing];
+        if (index == NONE) {
+            index = uint32_t(added.size());
+            added.push_back(thing);
+        }
+        return index;
+    }
+    void Clear()
+    {
+        for (const uint32_t thing : added)
+            indices[thing] = NONE;
+        added.clear();
+    }
+
+    e3_LARGEARRAY<uint32_t> added;
+
+private:
+    static constexpr uint32_t NONE = 0xFFFFFFFF;
+    e3_LARGEARRAY<uint32_t> indices;
 };
 
 struct TMPCONV {
-    TOBJ3D* mesh = nullptr; // the source
-    e3_CONVERT* conv = nullptr;
-    e3_MEM* arena = nullptr;   // of the plans and of all results; holds a reference
-    uint32_t savedcache = 0;   // the source's cacheflags before
-    std::vector<genFACE> plan; // one a source face
+    TMPCONV(TOBJ3D& mesh, e3_CONVERT& conv) : mesh(mesh), conv(conv) {}
 
-    // Texture channels that the results get, in rising order, and for each the map of mapmaterial
-    // through which its coordinates go (empty: through none).
-    std::vector<uint32_t> channels;
-    std::vector<uint32_t> mapslots;
-    MATERIAL3D* mapmaterial = nullptr;
+    // Calls visit(face, k, position) for each corner k of the results, on all cores; position is
+    // its place in the lists of the source face.
+    template<class Visit> void VisitCorners(const Visit& visit) const
+    {
+        e3Parallel(uint32_t(faces.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t i = begin; i < end; ++i)
+                for (uint32_t k = 0; k < faces[i].size; ++k)
+                    visit(i, k, faces[i].istriangle ? mesh.GetTriCorner(faces[i].tri, int(k)) : k);
+        });
+    }
 
-    bool normals = false;
-    bool uv0 = false; // channel 0 is one of them
+    // In the world, if the results shall be there.
+    e3_LARGEARRAY<POINT3D> GetPoints() const;
+    void CalcNormals(); // the source's, of these points
+    TMPVALUES<POINT3D> GetNormals() const;
+    TMPVALUES<POINT2D> GetTexture(int channel) const;
+    TMPVALUES<TMPCOLOR> GetColors(bool withFaceColors) const;
+
+    void FindChannels(); // what the results get, as far as the source has it
+
+    TOBJ3D* MakeMesh() const; // a new, empty result
+    void AddResult(TOBJ3D* result);
+
+    TOBJ3D& mesh; // the source
+    e3_CONVERT& conv;
+    e3_PTR<e3_MEM> arena = e3Take(e3_MEM::Create()); // of the lists of all results
+    uint32_t gained = 0;                             // e3_CACHE: what the source hadn't before
+
+    std::vector<genFACE> plan;         // one a source face
+    e3_LARGEARRAY<uint32_t> triangles; // of the source, face by face
+    e3_LARGEARRAY<TMPFACE> faces;
+    uint32_t cornercount = 0;
+
+    std::vector<int> channels; // texture channels that the results get, in rising order
     bool colors = false;
-    uint32_t uvoffset = 0; // where the texture coordinates begin in a vertex
 
-    // The welded mesh that is being filled.
-    e3_MEM* subarena = nullptr;
-    TVData* vertices = nullptr;
-    TMPFACE* facehead = nullptr;
-    TMPFACE* facetail = nullptr;
-    uint32_t nfaces = 0;
-
-    TMPFACE* AddFace(int srcface, int size);
+private:
+    void MapTexture(int channel, TMPVALUES<POINT2D>& texture) const;
 };
 
-// The welded path: builds the results of a planned conversion.
+// The two ways.
+void ConvertUnwelded(TMPCONV& conversion);
 void ConvertWelded(TMPCONV& conversion);
 
-void CopyMeshData(TOBJ3D* target, const TOBJ3D* source); // the scene and the object's flags
-uint32_t* CreatePRef(e3_MESH* mesh);                     // e3_ITEM_SOURCEPOINTS; null on failure
+// Where memory runs out the conversion ends.
+inline void e3Need(bool made)
+{
+    if (!made)
+        throw std::bad_alloc();
+}
 
-// The normal at a corner of a face that stays whole; null when none of its triangles
-// has the corner.
-POINT3D* GetVertexNormal(TOBJ3D* mesh, const genFACE* plan, int corner);
+// Gives a result its faces, from the given one of all results on, with everything that they take
+// from their source faces. The corners are numbers of points. With size -1 each face has its own.
+void CreateFaces(const TMPCONV& conversion, TOBJ3D& result, uint32_t firstface, uint32_t count,
+                 int size, const e3_LARGEARRAY<uint32_t>& corners);
+
+// Gives them lists in another channel.
+void CreateLists(const TMPCONV& conversion, TOBJ3D& result, uint16_t id, uint32_t firstface,
+                 const e3_LARGEARRAY<uint32_t>& corners);
+
+void SetColors(TOBJ3D& result, const e3_LARGEARRAY<TMPCOLOR>& colors);
+
+uint32_t* CreatePRef(TOBJ3D& mesh); // e3_ITEM_SOURCEPOINTS

@@ -439,6 +439,9 @@ public:
     void ForgetHoles();         // before corners are copied or rewritten, see e3_FACE_HASHOLES
     bool _CreateFaces(uint16_t id, uint16_t refid, bool lists, bool keep); // parallel to faces
     bool _CreateFaceItems(uint16_t id); // a uint32_t for each face
+
+    // Of new faces or lines without a fixed size: the sizes of all at once, and their lists.
+    bool SetListSizes(uint16_t id, std::span<const uint16_t> sizes);
     void SetArena(e3_MEM* memory);      // where new corner lists lie; adds a reference
     e3_MEM* GetArena();                 // makes one if there is none
 

@@ -213,6 +213,15 @@ bool TOBJ3D::SetListSize(const LISTKIND& kind, uint32_t element, uint16_t size)
     return done;
 }
 
+bool TOBJ3D::SetListSizes(uint16_t id, std::span<const uint16_t> sizes)
+{
+    const MESHITEM* const item = GetItem(id);
+    if (!item || !item->sizeitem || item->sizeitem->Elements<uint16_t>().size() != sizes.size())
+        return false;
+    std::ranges::copy(sizes, item->sizeitem->Elements<uint16_t>().begin());
+    return MakeLists(*item, 0);
+}
+
 e3_FACE* TOBJ3D::CreateFace(uint32_t face, uint16_t id)
 {
     const MESHITEM* const item = GetItem(id);

@@ -100,7 +100,7 @@ bool TOBJ3D::CopyMeshItems(TOBJ3D* target, e3_MATERIAL* wanted, uint32_t options
         faceMask[i] = GetFaceMaterial(i) == wanted;
     for (uint32_t i = 0; i < linecount; ++i)
         lineMask[i] = GetLineMaterial(i) == wanted;
-    if (!facecount || !CopyMeshItems(target, faceMask.data(), lineMask.data(), options))
+    if (!(facecount || linecount) || !CopyMeshItems(target, faceMask.data(), lineMask.data(), options))
         return false;
     target->SetMaterial(wanted);
     return true;
