@@ -75,6 +75,7 @@ enum e3_FLAG : uint32_t {
     e3_FLAG_SELECTED = 0x200,
     e3_FLAG_FLIPPED = 0x400, // the scene has exchanged the node's Y and Z
     e3_FLAG_ALWAYSSHOWHIDDEN = 0x800,
+    e3_FLAG_KEPT = 0x1000,        // of a node: stays although it only hands on its matrix
     e3_FLAG_RESTISWORLD = 0x2000, // the rest matrix is the world matrix
     e3_FLAG_PICKGROUP = 0x8000,   // picked in place of any node below it
     e3_FLAG_NOTPICKABLE = 0x10000,

@@ -276,8 +276,8 @@ TEST_F(Conversion, MovesPointsAndNormalsAndLeavesTheSourceAlone)
     Fill(3, {{0, 1, 2}}, 3);
     mesh->points[2] = {0, 1, 0};
     MATRIX3D turn;
-    turn.Flip(); // y becomes z
-    turn.SetTranslate(POINT3D(5, 0, 0));
+    turn.SetRotateX(1);
+    turn.MoveTo(POINT3D(5, 0, 0));
     record.matrix = &turn;
     record.maxfacesize = 3;
     for (const uint32_t way : {0u, uint32_t(e3_CONVERT_WELDED)}) {
