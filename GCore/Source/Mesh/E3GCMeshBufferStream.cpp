@@ -341,16 +341,10 @@ private:
         WORDS sizes(count);
         size_t total = 0;
         size_t missing = 0;
-        uint32_t min = std::numeric_limits<uint32_t>::max();
-        uint32_t max = 0;
         for (uint32_t i = 0; i < count; ++i) {
             sizes[i] = lists[i] ? static_cast<uint16_t>(buffer.GetListSize(i)) : 0;
             total += sizes[i];
             missing += !sizes[i];
-            for (uint32_t k = 0; k < sizes[i]; ++k) {
-                min = std::min(min, lists[i][k]);
-                max = std::max(max, lists[i][k]);
-            }
         }
         if (!total) // then the reader finds no list at all
             return;
@@ -361,6 +355,13 @@ private:
         if (isCoded)
             return;
 
+        uint32_t min = std::numeric_limits<uint32_t>::max();
+        uint32_t max = 0;
+        for (uint32_t i = 0; i < count; ++i)
+            for (uint32_t k = 0; k < sizes[i]; ++k) {
+                min = std::min(min, lists[i][k]);
+                max = std::max(max, lists[i][k]);
+            }
         const uint32_t range = max - min;
         const FORM form = range <= 253 ? FORM_LISTS8 : range <= 65534 ? FORM_LISTS16 : FORM_LISTS32;
         const uint32_t base = form == FORM_LISTS32 ? 0 : min;

@@ -155,6 +155,10 @@ void ShareSizes(std::vector<MESHITEMINFO>& loaded, uint16_t id, uint16_t sizeid,
 // Whether all lists are as long as the mesh will take them for.
 bool HasRightSizes(const MESHITEMINFO& item)
 {
+    const e3_VBUFFER& buffer = *item.buffer;
+    if (item.sizeitem ? item.sizeitem->buffer.get() == buffer.sizebuffer
+                      : !buffer.sizebuffer && item.GetListSize(0) == buffer.fixedsize)
+        return true;
     const std::span<e3_FACE> lists = item.Elements<e3_FACE>();
     for (uint32_t i = 0; i < lists.size(); ++i)
         if (lists[i] && item.GetListSize(i) != item.buffer->GetListSize(i))

@@ -45,9 +45,11 @@ bool HaveEqualLists(const e3_VBUFFER* a, const e3_VBUFFER* b)
         if (!lists1[i] && !lists2[i])
             continue;
         const uint32_t size = a->GetListSize(i);
-        if (!lists1[i] || !lists2[i] || size != b->GetListSize(i) ||
-            !std::equal(lists1[i], lists1[i] + size, lists2[i]))
+        if (!lists1[i] || !lists2[i] || size != b->GetListSize(i))
             return false;
+        for (uint32_t k = 0; k < size; ++k) // lists are too short for memcmp
+            if (lists1[i][k] != lists2[i][k])
+                return false;
     }
     return true;
 }
@@ -61,13 +63,6 @@ e3_MEM* e3_VBUFFER::GetArena()
     if (!arena)
         arena = e3Take(e3_MEM::Create());
     return arena;
-}
-
-uint32_t e3_VBUFFER::GetListSize(uint32_t element) const
-{
-    if (!sizebuffer)
-        return fixedsize;
-    return element < sizebuffer->count ? static_cast<uint16_t*>(sizebuffer->data)[element] : 0;
 }
 
 E3_VBUFFER::~E3_VBUFFER()

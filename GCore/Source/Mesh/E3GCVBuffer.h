@@ -29,7 +29,12 @@ public:
 
     // An index list is one pointer to values in the arena (e3_FACE), null while the element has
     // none. It is sizebuffer's word for the element long or, without a size buffer, fixedsize.
-    uint32_t GetListSize(uint32_t element) const;
+    uint32_t GetListSize(uint32_t element) const
+    {
+        if (!sizebuffer)
+            return fixedsize;
+        return element < sizebuffer->count ? static_cast<uint16_t*>(sizebuffer->data)[element] : 0;
+    }
 
     void* data = nullptr;          // null while empty
     size_t allocated = 0;          // bytes
