@@ -34,24 +34,25 @@ int FindMap(const MATERIAL3D& material, int channel)
 
 // --- Corners
 
-e3_LARGEARRAY<POINT3D> TMPCONV::GetPoints() const
+const POINT3D* TMPCONV::GetPoints(e3_LARGEARRAY<POINT3D>& moved) const
 {
-    e3_LARGEARRAY<POINT3D> points(mesh.points, mesh.points + mesh.pointcount);
-    if (conv.flags & e3_CONVERT_TRANSFORM && conv.matrix)
-        conv.matrix->TransformPoints(points.data(), int(points.size()));
-    return points;
+    if (!(conv.flags & e3_CONVERT_TRANSFORM && conv.matrix))
+        return mesh.points;
+    moved.resize(mesh.pointcount);
+    conv.matrix->TransformPoints(mesh.points, moved.data(), int(mesh.pointcount));
+    return moved.data();
 }
 
 void TMPCONV::CalcNormals()
 {
     if (!mesh.trinormals)
         mesh.trinormals = MakeRArray<POINT3D>(mesh.tricount);
-    if (conv.flags & e3_CONVERT_TRANSFORM && conv.matrix) {
-        e3_LARGEARRAY<POINT3D> points = GetPoints();
-        mesh.CalcNormals(1, points.data(), nullptr);
-        mesh.CalcNormals(2 | 4, points.data(), conv.matrix);
-    } else {
+    e3_LARGEARRAY<POINT3D> moved;
+    if (GetPoints(moved) == mesh.points) {
         mesh.CalcNormals(1 | 2, mesh.points, nullptr);
+    } else {
+        mesh.CalcNormals(1, moved.data(), nullptr);
+        mesh.CalcNormals(2 | 4, moved.data(), conv.matrix);
     }
 }
 

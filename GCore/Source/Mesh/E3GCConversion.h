@@ -69,7 +69,7 @@ template<class Value> struct TMPVALUES {
 class TVData
 {
 public:
-    explicit TVData(size_t things) : indices(things, NONE) {}
+    explicit TVData(size_t things) : indices(things, NONE) { added.reserve(things); }
 
     uint32_t Add(uint32_t thing)
     {
@@ -108,8 +108,8 @@ struct TMPCONV {
         });
     }
 
-    // In the world, if the results shall be there.
-    e3_LARGEARRAY<POINT3D> GetPoints() const;
+    // The source's own, or moved to where the results shall be.
+    const POINT3D* GetPoints(e3_LARGEARRAY<POINT3D>& moved) const;
     void CalcNormals(); // the source's, of these points
     TMPVALUES<POINT3D> GetNormals() const;
     TMPVALUES<POINT2D> GetTexture(int channel) const;

@@ -146,7 +146,8 @@ void ConvertUnwelded(TMPCONV& conversion)
     TOBJ3D& result = *conversion.MakeMesh();
     conversion.AddResult(&result);
     e3Need(result.CreatePoints(mesh.pointcount, true));
-    std::ranges::copy(conversion.GetPoints(), result.points);
+    e3_LARGEARRAY<POINT3D> moved;
+    std::copy_n(conversion.GetPoints(moved), mesh.pointcount, result.points);
     const bool hasOtherChannels = std::ranges::any_of(conversion.channels, std::identity());
     if (hasOtherChannels || conversion.colors)
         conv.flags |= e3_CONVERT_SOURCEFACES | e3_CONVERT_SOURCECORNERS;
@@ -231,6 +232,7 @@ int TOBJ3D::PreConvert(e3_CONVERT* record, TMPCONV* conversion)
         return a == b || b == c || c == a;
     };
 
+    conversion->faces.reserve(size_t(facecount) + tricount);
     bool keepsHoles = false; // of the last face that is none
     for (uint32_t i = 0; i < facecount; ++i) {
         genFACE& face = plan[i];

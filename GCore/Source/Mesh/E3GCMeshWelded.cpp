@@ -13,11 +13,10 @@ class WELDING
 {
 public:
     explicit WELDING(TMPCONV& conversion)
-        : conversion(conversion), conv(conversion.conv), points(conversion.GetPoints()),
-          sources(conversion.cornercount), vertices(conversion.cornercount),
-          indices(conversion.cornercount)
+        : conversion(conversion), conv(conversion.conv), points(conversion.GetPoints(moved)),
+          sources(conversion.cornercount), vertices(conversion.cornercount)
     {
-        const e3_NUMBERING places = e3Number(points.data(), uint32_t(points.size()));
+        const e3_NUMBERING places = e3Number(points, conversion.mesh.pointcount);
         conversion.VisitCorners([&](uint32_t face, uint32_t k, uint32_t position) {
             const TMPFACE& owner = conversion.faces[face];
             const uint32_t point = conversion.mesh.faces[owner.srcface][position];
@@ -37,6 +36,7 @@ public:
         if (!conversion.cornercount)
             return;
         TVData store(*std::ranges::max_element(vertices) + size_t(1));
+        firsts.reserve(store.added.capacity());
         uint32_t begin = 0;
         for (uint32_t face = 0; face < conversion.faces.size(); ++face) {
             const auto& [srcface, tri, size, first, istriangle] = conversion.faces[face];
@@ -47,8 +47,8 @@ public:
                 begin = face;
             }
             for (uint32_t corner = first; corner < first + size; ++corner) {
-                indices[corner] = store.Add(vertices[corner]);
-                if (indices[corner] == firsts.size())
+                vertices[corner] = store.Add(vertices[corner]);
+                if (vertices[corner] == firsts.size())
                     firsts.push_back(corner);
             }
         }
@@ -89,18 +89,18 @@ private:
         for (uint32_t vertex = 0; vertex < count; ++vertex)
             result.points[vertex] = points[sources[firsts[vertex]]];
         CreateFaces(conversion, result, begin, end - begin, conv.maxfacesize == 3 ? 3 : -1,
-                    indices);
+                    vertices);
 
         if (normals) {
             e3Need(result.CreateNPoints(count, true));
             write(*normals, result.normalpoints);
-            CreateLists(conversion, result, e3_ITEM_NORMALFACES, begin, indices);
+            CreateLists(conversion, result, e3_ITEM_NORMALFACES, begin, vertices);
         }
         if (colors) {
             e3_LARGEARRAY<TMPCOLOR> own(count);
             write(*colors, own.data());
             SetColors(result, own);
-            CreateLists(conversion, result, e3_ITEM_COLORFACES, begin, indices);
+            CreateLists(conversion, result, e3_ITEM_COLORFACES, begin, vertices);
         }
         // Each channel has faces of its own: Optimize renumbers only its own points with them.
         for (size_t i = 0; i < textures.size(); ++i) {
@@ -109,7 +109,7 @@ private:
             write(
                 textures[i],
                 result.GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel))->Elements<POINT2D>().data());
-            CreateLists(conversion, result, uint16_t(e3_ITEM_TEXFACES + channel), begin, indices);
+            CreateLists(conversion, result, uint16_t(e3_ITEM_TEXFACES + channel), begin, vertices);
         }
         if (conv.flags & e3_CONVERT_SOURCEPOINTS) {
             uint32_t* const references = CreatePRef(result);
@@ -121,15 +121,16 @@ private:
 
     TMPCONV& conversion;
     const e3_CONVERT& conv;
-    const e3_LARGEARRAY<POINT3D> points;
+    e3_LARGEARRAY<POINT3D> moved;
+    const POINT3D* const points; // moved, or the source's
     std::optional<TMPVALUES<POINT3D>> normals;
     std::optional<TMPVALUES<TMPCOLOR>> colors;
     std::vector<TMPVALUES<POINT2D>> textures; // like the channels
 
     // One each a corner.
     e3_LARGEARRAY<uint32_t> sources;  // its point
-    e3_LARGEARRAY<uint32_t> vertices; // equal for corners that agree in everything
-    e3_LARGEARRAY<uint32_t> indices;  // of the vertex in its result
+    e3_LARGEARRAY<uint32_t> vertices; // equal for corners that agree in everything; once their
+                                      // mesh is being filled, the vertex's index there
 
     e3_LARGEARRAY<uint32_t> firsts; // of the mesh that is being filled: each vertex's first corner
 };
