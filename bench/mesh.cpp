@@ -169,16 +169,17 @@ void Clone(benchmark::State& state)
 }
 
 // Into triangles, as exporters ask for it.
-void Convert(benchmark::State& state, uint32_t way)
+void Convert(benchmark::State& state, uint32_t way, int maxpoints)
 {
     const Engine engine;
     const e3_PTR<TOBJ3D> mesh = MakeLoose(uint32_t(state.range(0)));
     e3_CONVERT record;
     record.maxfacesize = 3;
-    record.flags = way;
+    record.maxpoints = maxpoints;
+    record.flags = way | e3_CONVERT_SOURCECORNERS;
     Measure(
         state, [&] { mesh->PostConvert(&record); },
-        [&] { return mesh->Convert(&record, nullptr) && record.result; });
+        [&] { return mesh->Convert(&record, nullptr) && (record.result || record.results); });
     mesh->PostConvert(&record);
 }
 
@@ -296,8 +297,9 @@ BENCHMARK_CAPTURE(Cut, quads, SQUARE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(AssimpStep, cut_quads, aiProcess_Triangulate)->Apply(OneCore);
 BENCHMARK_CAPTURE(Cut, U_shapes, USHAPE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Cut, squares_with_hole, SQUARE, HOLE)->Apply(OneAndAllCores);
-BENCHMARK_CAPTURE(Convert, welded, e3_CONVERT_WELDED)->Apply(OneAndAllCores);
-BENCHMARK_CAPTURE(Convert, unwelded, 0)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, welded, e3_CONVERT_WELDED, 0)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, into_small_meshes, e3_CONVERT_WELDED, 300)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, unwelded, 0, 0)->Apply(OneAndAllCores);
 BENCHMARK(MoveCamera)->Apply(OneAndAllCores);
 
 } // namespace

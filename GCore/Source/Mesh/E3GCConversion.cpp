@@ -236,13 +236,13 @@ void CreateFaces(const TMPCONV& conversion, TOBJ3D& result, uint32_t firstface, 
             result.facematerials[i] = mesh.GetFaceMaterial(faces[i].srcface);
     }
 
-    if (wanted & e3_CONVERT_SOURCECORNERS) {
-        e3_LARGEARRAY<uint32_t> positions(conversion.cornercount);
-        conversion.VisitCorners([&](uint32_t face, uint32_t k, uint32_t position) {
-            positions[conversion.faces[face].first + k] = position;
-        });
-        CreateLists(conversion, result, e3_ITEM_SOURCECORNERS, firstface, positions);
-    }
+    if (!(wanted & e3_CONVERT_SOURCECORNERS))
+        return;
+    e3Need(result._CreateFaces(e3_ITEM_SOURCECORNERS, 0, true, true));
+    const std::span<e3_FACE> lists = result.GetItem(e3_ITEM_SOURCECORNERS)->Elements<e3_FACE>();
+    conversion.VisitCorners(firstface, count, [&](uint32_t face, uint32_t k, uint32_t position) {
+        lists[face - firstface][k] = position;
+    });
 }
 
 void CreateLists(const TMPCONV& conversion, TOBJ3D& result, uint16_t id, uint32_t firstface,

@@ -101,8 +101,13 @@ struct TMPCONV {
     // its place in the lists of the source face.
     template<class Visit> void VisitCorners(const Visit& visit) const
     {
-        e3Parallel(uint32_t(faces.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t i = begin; i < end; ++i)
+        VisitCorners(0, uint32_t(faces.size()), visit);
+    }
+    template<class Visit>
+    void VisitCorners(uint32_t firstface, uint32_t count, const Visit& visit) const
+    {
+        e3Parallel(count, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t i = firstface + begin; i < firstface + end; ++i)
                 for (uint32_t k = 0; k < faces[i].size; ++k)
                     visit(i, k, faces[i].istriangle ? mesh.GetTriCorner(faces[i].tri, int(k)) : k);
         });
