@@ -31,8 +31,6 @@ UNBUILT Unbuilt(std::source_location place = std::source_location::current())
 
 // --- Scene
 
-E3RESULT TSCENE3D::Save(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
-E3RESULT TSCENE3D::Load(e3_STREAM*, e3_CONTEXT*) { return Unbuilt(); }
 bool TSCENE3D::FixBones() { return Unbuilt(); }
 bool TSCENE3D::Collapse(e3_MESH*, const MATRIX3D*, e3_COLLECTION*, uint32_t) { return Unbuilt(); }
 bool TSCENE3D::PrepareDragList(e3_COLLECTION**, e3_NODE*, bool) { return Unbuilt(); }

@@ -42,7 +42,7 @@ uint32_t TSCENE3D::GetColor(int index)
 void TSCENE3D::SetWireColor(uint32_t color)
 {
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
-        if (node->CastObject(e3_TYPE_RENDERABLE))
+        if (node != clipPlaneNode && node->CastObject(e3_TYPE_RENDERABLE))
             node->wireColor = color;
 }
 

@@ -211,7 +211,8 @@ int TSCENE3D::Create(e3_STREAM* stream, FILETYPE* type, TSCENE3D** target, uint3
         import.DropObjects(e3_TYPE_CAMERA);
     if (createFlags & CSF_NOLIGHTS)
         import.DropObjects(e3_TYPE_LIGHT);
-    scene->SetWireColor(scene->colors[SCENE_COLOR_WIREFRAME]);
+    if (type && type->e3_type != IID_FT_SCENE) // which has kept the colours of its nodes
+        scene->SetWireColor(scene->colors[SCENE_COLOR_WIREFRAME]);
     if (!(createFlags & CSF_NOPOSTPROCESS)) {
         if (!isQuiet) {
             context->SetStatusText(-1, L"%s", Lstr(55));

@@ -1,0 +1,143 @@
+// A scene survives its file: what was saved is seen again, and a damaged file does no harm.
+#include "ErrorLog.h"
+#include "MakeMesh.h"
+#include "RunningEngine.h"
+#include "Streams.h"
+#include "TempFolder.h"
+#include "TestContext.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+namespace
+{
+
+class SavedScene : public testing::Test
+{
+protected:
+    SavedScene() { context.settings["txt\\enable"] = context.settings["txt\\in3d"] = L"1"; }
+
+    std::vector<uint8_t> Save(TSCENE3D* scene)
+    {
+        const e3_PTR<e3_STREAM> stream = NewMemoryStream();
+        FILETYPE* const type = GetFileINFO(&IID_FT_SCENE, 0);
+        EXPECT_TRUE(type && type->Func3d(E3_FORMATOP_SAVESCENE, stream, scene, &context));
+        return Bytes(stream);
+    }
+
+    e3_PTR<TSCENE3D> Load(std::vector<uint8_t> file)
+    {
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(file.data(), static_cast<uint32_t>(file.size())));
+        CREATESCENESTRUCT info;
+        info.context = &context;
+        TSCENE3D* scene = nullptr;
+        TSCENE3D::Create(stream, nullptr, &scene, 0, &info);
+        return e3Take(scene);
+    }
+
+    std::vector<unsigned char> Paint(TSCENE3D* scene)
+    {
+        EXPECT_TRUE(scene->ChooseDriver(nullptr, E3_DEFAULTDRIVER));
+        e3_BMPEXPORT request;
+        request.width = 160;
+        request.height = 120;
+        EXPECT_TRUE(scene->GetThumbnailImage(&request, nullptr));
+        const e3_PTR<TPicture> picture(request.picture);
+        scene->ChooseDriver(nullptr, nullptr);
+        std::vector<unsigned char> pixels;
+        for (int y = 0; picture && y < picture->height; ++y) {
+            const unsigned char* const row = picture->GetScanLine(y);
+            pixels.insert(pixels.end(), row, row + picture->width * picture->header->bits / 8);
+        }
+        return pixels;
+    }
+
+    // Two cubes, one within the other's space; one has a texture, the other is translucent.
+    e3_PTR<TSCENE3D> MakeModel()
+    {
+        e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
+        const e3_PTR<TPicture> picture(new TPicture(16, 16, false));
+        for (int y = 0; y < 16; ++y)
+            for (int x = 0; x < 16 * 3; ++x)
+                picture->GetScanLine(y)[x] = static_cast<unsigned char>(x * y);
+
+        picture->format = IID_FT_PNG;
+        e3_NODE* const outer = scene->CreateChild(0, nullptr, nullptr);
+        e3_NODE* const inner = outer->CreateChild(0, nullptr, nullptr);
+        outer->SetNameW(L"outer");
+        MATRIX3D place;
+        place.SetTranslate(POINT3D(1.5f, 0, 0.25f));
+        outer->SetMatrix(&place, false);
+        place.Rotate(POINT3D(0.3f, 0.2f, 0.1f));
+        inner->SetMatrix(&place, false);
+        for (e3_NODE* node : {outer, inner}) {
+            MATERIAL3D* const material = scene->CreateMaterial(0);
+            material->diffuse = {0.9f, node == outer ? 0.2f : 0.8f, 0.3f};
+            material->opacity = node == outer ? 1 : 0.5f;
+            const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+            if (node == outer) {
+                cube->CreateTPoints(4, true);
+                cube->CreateTFaces(true, true);
+                const POINT2D corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+                std::copy(std::begin(corners), std::end(corners), cube->texpoints);
+                for (int face = 0; face < 6; ++face)
+                    for (uint32_t corner = 0; corner < 4; ++corner)
+                        cube->texfaces[face][corner] = corner;
+                material->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE),
+                                   reinterpret_cast<e3_WORD>(picture.get()), e3_VALUE_OBJECT);
+            }
+            material->Update(0);
+            cube->SetMaterial(material);
+            node->SetObject(cube);
+        }
+        scene->PostProcess(&context);
+        scene->SetLight(scene->render->lightScheme);
+        scene->CreateViewport(nullptr, 160, 120, e3_VIEWPORT_MODEL);
+        return scene;
+    }
+
+    TestContext context;
+    ErrorLog errors;
+    RunningEngine engine;
+};
+
+} // namespace
+
+TEST_F(SavedScene, GivesTheSamePicture)
+{
+    for (const wchar_t* const withViews : {L"0", L"1"}) {
+        context.settings["viewports"] = withViews;
+        const e3_PTR<TSCENE3D> scene = MakeModel();
+        if (*withViews == L'1') {
+            scene->activeViewport->renderType = RENDER_MODE_SOLID_WIREFRAME;
+            scene->SetParam(SCENE_PARAM_LIGHTSCHEME, LIGHT_SCHEME_DAY, e3_VALUE_INT);
+        }
+        const std::vector<unsigned char> before = Paint(scene);
+        const e3_PTR<TSCENE3D> loaded = Load(Save(scene));
+        ASSERT_TRUE(loaded);
+        EXPECT_GT(std::set(before.begin(), before.end()).size(), 50u)
+            << "there is something to see";
+        const std::vector<unsigned char> after = Paint(loaded);
+        ASSERT_EQ(before.size(), after.size());
+        int different = 0;
+        for (size_t i = 0; i < before.size(); ++i)
+            different += before[i] != after[i];
+        EXPECT_EQ(different, 0) << withViews;
+    }
+    EXPECT_THAT(errors.texts, testing::IsEmpty());
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
+TEST_F(SavedScene, DoesNoHarmWhenItsFileIsDamaged)
+{
+    context.settings["viewports"] = L"1";
+    const std::vector<uint8_t> file = Save(MakeModel().get());
+    for (size_t i = 1; i < file.size(); i += 7) {
+        Load({file.begin(), file.begin() + static_cast<std::ptrdiff_t>(i)});
+        std::vector<uint8_t> damaged = file;
+        damaged[i] ^= 0xFF;
+        Load(damaged);
+    }
+}
