@@ -56,13 +56,16 @@ TEST_F(Finishing, AdoptsWhatIsNewAndTellsTheModules)
 // Modules link nodes themselves, and not always well.
 TEST_F(Finishing, MendsTheTree)
 {
-    const auto setParent = [](e3_NODE* node, e3_NODE* above) {
+    e3_PTR<e3_NODE> lost; // takes over the reference of the chain that it left
+    const auto setParent = [&](e3_NODE* node, e3_NODE* above) {
         (node->previous ? node->previous->next : node->parent->firstChild) = node->next;
         (node->next ? node->next->previous : node->parent->lastChild) = node->previous;
         node->previous = node->next = nullptr;
         node->parent = above;
         if (above)
             above->firstChild = above->lastChild = node;
+        else
+            lost.reset(node);
     };
     const e3_PTR<e3_NODE> outside(new e3_NODE(nullptr));
     const struct {
