@@ -356,6 +356,7 @@ private:
     }
 
     void ShutDown();
+    void MoveAnimation(double delta); // seconds
 
     const QxCore::InterfacePtr<V4CInstanceRecord> record;
     int calls = 0;
