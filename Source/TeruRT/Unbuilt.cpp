@@ -750,18 +750,3 @@ WEAK void sortBy(int*, double*, int) { Unbuilt(); }
 WEAK const char* V4CGetRenderModeName(int) { Unbuilt(); return {}; }
 WEAK int V4CGetRenderMode(const QxCore::String&) { Unbuilt(); return -1; }
 WEAK void ReduceOptions::adjust_for_scene(e3_SCENE*) { Unbuilt(); }
-WEAK bool inSegment(const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
-namespace measure
-{
-WEAK bool line_line_intersection_2d(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&, POINT3D*) { Unbuilt(); return {}; }
-WEAK bool point_line_distance(const POINT3D&, const POINT3D&, const POINT3D&, POINT3D&, float&, bool) { Unbuilt(); return {}; }
-WEAK float line_line_perp_distance(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
-WEAK bool ray_plane_intersect(const RAY3D&, const POINT3D&, const POINT3D&, POINT3D*) { Unbuilt(); return {}; }
-WEAK bool circle_from_3_points(const POINT3D&, const POINT3D&, const POINT3D&, POINT3D&, POINT3D&, POINT3D&, POINT3D&) { Unbuilt(); return {}; }
-WEAK float angle_between_vectors(POINT3D, POINT3D) { Unbuilt(); return {}; }
-WEAK float screen_to_model_distance(float, const POINT3D&, TSCENE3D*) { Unbuilt(); return {}; }
-WEAK POINT3D perpendicular_point_projection(const POINT3D&, const POINT3D&, const POINT3D&) { Unbuilt(); return {}; }
-WEAK bool ray_line_distance(const RAY3D*, const POINT3D&, const POINT3D&, float&, POINT3D*) { Unbuilt(); return {}; }
-WEAK bool ray_intersect_cyl(const POINT3D&, const POINT3D&, const POINT3D&, const POINT3D&, float, POINT3D&) { Unbuilt(); return {}; }
-WEAK POINT3D get_view_direction(TSCENE3D*) { Unbuilt(); return {}; }
-}
