@@ -1,0 +1,325 @@
+// The tree of the scene as the host sees it: its handles are the engine's nodes, and null stands
+// for the scene where a parent is asked for.
+#include "Rendering/V4CZQRenderContext.h"
+
+#include "GCore.h"
+#include "Scripting/Modules/V4CWqScene.h"
+
+#include <cmath>
+
+namespace
+{
+
+constexpr long DONE = 0, REFUSED = 1;
+constexpr int TEXTROOM = 255; // a host's text has 256 characters with the end
+constexpr int RENDERMODES = 16;
+
+long CountPictures(e3_NODE& node)
+{
+    auto* const mesh = static_cast<e3_MESH*>(node.CastObject(e3_TYPE_MESH));
+    if (!mesh)
+        return 0;
+    const e3_PTR<e3_COLLECTION> materials = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!materials)
+        return 0;
+    mesh->GetUsedMaterialsList(materials, 1);
+    long count = 0;
+    for (e3_MATERIAL* const material : e3Each<e3_MATERIAL>(materials))
+        for (int map = 0; map < MAP_COUNT; ++map)
+            count += material->GetPicture(map) != nullptr;
+    return count;
+}
+
+// Changes one node.
+long ChangeNode(e3_NODE& node, V4ENodeParam param, void* value)
+{
+    switch (param) {
+    case V4E_NODE_RENDERMODE: {
+        const int mode = *static_cast<int*>(value); // the engine numbers them alike
+        if (mode < 0 || mode >= RENDERMODES)
+            return REFUSED;
+        node.SetParam(e3_PARAM_RENDERMODE, mode, e3_VALUE_INT);
+        return DONE;
+    }
+    case V4E_NODE_VISIBLE:
+        node.SetParam(e3_PARAM_VISIBLE, *static_cast<int*>(value) != 0, e3_VALUE_BOOL);
+        return DONE;
+    case V4E_NODE_OPACITY:
+        e3SetFloat(&node, e3_PARAM_OPACITY, *static_cast<float*>(value));
+        return DONE;
+    case V4E_NODE_NAME:
+        node.SetNameA(static_cast<char*>(value));
+        return DONE;
+    case V4E_NODE_SELECTED:
+        if (TSCENE3D* const scene = node.scene) {
+            const uint32_t keep = SELECT_KEEP | SELECT_SILENT;
+            scene->SelectNode(&node, *static_cast<int*>(value) ? keep | SELECT_ON : keep);
+        }
+        return DONE;
+    case V4E_NODE_NOTPICKABLE:
+        if (*static_cast<int*>(value))
+            node.flags |= e3_FLAG_NOTPICKABLE;
+        else
+            node.flags &= ~e3_FLAG_NOTPICKABLE;
+        return DONE;
+    case V4E_NODE_MATRIX:
+        node.SetMatrix(static_cast<MATRIX3D*>(value), false);
+        return DONE;
+    case V4E_NODE_WORLDMATRIX:
+        node.SetWorldMatrix(static_cast<MATRIX3D*>(value), false);
+        return DONE;
+    case V4E_NODE_WIDENAME:
+        node.SetNameW(static_cast<wchar_t*>(value));
+        return DONE;
+    default:
+        return REFUSED;
+    }
+}
+
+} // namespace
+
+void* V4CZQRenderContext::GetSceneRoot() { return static_cast<e3_NODE*>(scene.get()); }
+
+long V4CZQRenderContext::GetNumChildren(void* node)
+{
+    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
+    long count = 0;
+    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
+        ++count;
+    return count;
+}
+
+void* V4CZQRenderContext::GetNthChild(void* node, long n)
+{
+    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
+    e3_NODE* child = parent && n >= 0 ? parent->firstChild : nullptr;
+    for (; child && n > 0; --n)
+        child = child->next;
+    return child;
+}
+
+long V4CZQRenderContext::GetNumChildrenFiltered(void* node, V4ENodeFilter filter)
+{
+    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
+    long count = 0;
+    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
+        count += FilterNode(child, filter);
+    return count;
+}
+
+void* V4CZQRenderContext::GetNthChildFiltered(void* node, long n, V4ENodeFilter filter)
+{
+    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
+    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
+        if (FilterNode(child, filter) && n-- == 0)
+            return child;
+    return nullptr;
+}
+
+void* V4CZQRenderContext::GetParent(void* node)
+{
+    return node ? static_cast<e3_NODE*>(node)->parent : GetSceneRoot();
+}
+
+void* V4CZQRenderContext::GetNodeByName(const char* name)
+{
+    return name && scene && scene->nodeList ? scene->nodeList->GetByNameA(name) : nullptr;
+}
+
+long V4CZQRenderContext::GetNumNodes()
+{
+    return scene && scene->nodeList ? scene->nodeList->count : 0;
+}
+
+void* V4CZQRenderContext::GetNthNode(long index)
+{
+    return index >= 0 && index < GetNumNodes() ? scene->nodeList->At(int(index)) : nullptr;
+}
+
+long V4CZQRenderContext::GetNumberOfRootNodes()
+{
+    long count = 0;
+    if (scene)
+        for (const e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            count += node->parent == scene.get();
+    return count;
+}
+
+e3_NODE* V4CZQRenderContext::GetRootNodeAt(long index)
+{
+    if (scene)
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            if (node->parent == scene.get() && index-- == 0)
+                return node;
+    return nullptr;
+}
+
+bool V4CZQRenderContext::IsNodeTypeOf(void* node, V4ENodeFilter filter)
+{
+    e3_OBJECT* const object = node ? static_cast<e3_NODE*>(node)->object : nullptr;
+    return object && object->IsTypeOf(e3_TYPE(filter));
+}
+
+bool V4CZQRenderContext::FilterNode(void* handle, V4ENodeFilter filter)
+{
+    auto* const node = static_cast<e3_NODE*>(handle);
+    if (!node || node->GetType() != e3_TYPE_NODE)
+        return false;
+    if (!node->object)
+        return true;
+    if ((node->flags | node->object->flags) & e3_FLAG_AUXILIARY)
+        return false;
+    return !(scene && node == scene->clipPlaneNode) && node->object->IsTypeOf(e3_TYPE(filter));
+}
+
+bool V4CZQRenderContext::AnyFilteredChildren(e3_NODE* first, V4ENodeFilter filter)
+{
+    const e3_NODE* const top = first ? first->parent : nullptr;
+    for (e3_NODE* node = first; node;) {
+        if (FilterNode(node, filter))
+            return true;
+        if (node->firstChild) {
+            node = node->firstChild;
+            continue;
+        }
+        while (node && !node->next)
+            node = node->parent == top ? nullptr : node->parent;
+        if (node)
+            node = node->next;
+    }
+    return false;
+}
+
+long V4CZQRenderContext::GetMeshParam(e3_MESH* mesh, V4ENodeParam param, void* value)
+{
+    if (param != V4E_NODE_VERTEXCOUNT && param != V4E_NODE_FACECOUNT)
+        return REFUSED;
+    const int id = param == V4E_NODE_VERTEXCOUNT ? e3_PARAM_POINTCOUNT : e3_PARAM_FACECOUNT;
+    *static_cast<int*>(value) = int(mesh->GetParam(id, 0, e3_VALUE_INT));
+    return DONE;
+}
+
+long V4CZQRenderContext::GetNodeParam(void* handle, V4ENodeParam param, void* value)
+{
+    if (!handle || !value)
+        return REFUSED;
+    e3_NODE& node = *static_cast<e3_NODE*>(handle);
+    int& number = *static_cast<int*>(value);
+    switch (param) {
+    case V4E_NODE_RENDERMODE:
+        number = int(node.GetParam(e3_PARAM_RENDERMODE, 0, e3_VALUE_INT));
+        return DONE;
+    case V4E_NODE_VISIBLE:
+        number = node.GetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL) != 0;
+        return DONE;
+    case V4E_NODE_OPACITY:
+        *static_cast<float*>(value) = e3GetFloat(&node, e3_PARAM_OPACITY);
+        return DONE;
+    case V4E_NODE_NAME:
+        node.GetDisplayNameA(static_cast<char*>(value), TEXTROOM);
+        return DONE;
+    case V4E_NODE_SELECTED:
+        number = (node.flags & e3_FLAG_SELECTED) != 0;
+        return DONE;
+    case V4E_NODE_NOTHING:
+        return DONE;
+    case V4E_NODE_VERTEXCOUNT:
+    case V4E_NODE_FACECOUNT: {
+        e3_OBJECT* const mesh = node.CastObject(e3_TYPE_MESH);
+        return mesh && mesh->GetType() == e3_TYPE_MESH
+                   ? GetMeshParam(static_cast<e3_MESH*>(mesh), param, value)
+                   : REFUSED;
+    }
+    case V4E_NODE_MATRIX:
+        node.GetMatrix(static_cast<MATRIX3D*>(value), false);
+        return DONE;
+    case V4E_NODE_WORLDMATRIX:
+        node.GetWorldMatrix(static_cast<MATRIX3D*>(value), 0);
+        return DONE;
+    case V4E_NODE_PICTURECOUNT:
+        number = int(CountPictures(node));
+        return DONE;
+    case V4E_NODE_SIZE: {
+        if (!node.boundsValid)
+            node.UpdateBoundingBox(context);
+        const BOX3D box = node.bounds;
+        float scale = 1;
+        if (scene && GetUnitsFromFile() == V4E_UNITS_NONE) {
+            const float unit = e3GetFloat(scene, SCENE_PARAM_UNITSCALE);
+            if (std::abs(unit) > 0.001f)
+                scale = unit;
+        }
+        for (int axis = 0; axis < 3; ++axis)
+            static_cast<double*>(value)[axis] =
+                box.IsEmpty() ? 0 : double(box.max[axis] - box.min[axis]) * scale;
+        return DONE;
+    }
+    case V4E_NODE_WIDENAME:
+        node.GetDisplayNameW(static_cast<wchar_t*>(value), TEXTROOM);
+        return DONE;
+    default:
+        return REFUSED;
+    }
+}
+
+long V4CZQRenderContext::SetNodeParam(void* handle, V4ENodeParam param, void* value, bool recursive)
+{
+    if (!handle || !value)
+        return REFUSED;
+    auto* const top = static_cast<e3_NODE*>(handle);
+    if (const long answer = ChangeNode(*top, param, value); answer != DONE || !recursive)
+        return answer;
+
+    // A node that the filter leaves out keeps its whole subtree as it is.
+    for (e3_NODE* node = top->firstChild; node;) {
+        if (FilterNode(node, V4E_FILTER_ANY)) {
+            if (const long answer = ChangeNode(*node, param, value); answer != DONE)
+                return answer;
+            if (node->firstChild) {
+                node = node->firstChild;
+                continue;
+            }
+        }
+        while (node != top && !node->next)
+            node = node->parent;
+        node = node == top ? nullptr : node->next;
+    }
+    return DONE;
+}
+
+long V4CZQRenderContext::SetNodeChangeHandler(V4CNodeChangeHandler, void*)
+{
+    return DONE; // no change is ever reported
+}
+
+void* V4CZQRenderContext::GetSelectedNode(long x, long y)
+{
+    V4CWqScene* const script = GetWqScene();
+    return script ? script->HitTest(x - clipX, y - clipY) : nullptr;
+}
+
+bool V4CZQRenderContext::ZoomToNode(void* handle)
+{
+    if (!handle || !scene)
+        return false;
+    auto* const node = static_cast<e3_NODE*>(handle);
+    e3_ZOOM request;
+    request.flags =
+        e3_ZOOM_VISIBLE | e3_ZOOM_HIDDEN | e3_ZOOM_NOVIEW | e3_ZOOM_FITGRID | e3_ZOOM_KEEPDIRECTION;
+    request.node = node;
+    const bool zoomed = scene->Zoom(viewport, &request);
+
+    e3_NODE* const eye = scene->GetActiveCamera();
+    auto* const camera = eye ? static_cast<e3_CAMERA*>(eye->CastObject(e3_TYPE_CAMERA)) : nullptr;
+    if (!camera || !camera->IsOrtho())
+        return zoomed;
+    MATRIX3D world;
+    node->GetWorldMatrix(&world, 0);
+    BOX3D box;
+    if (!node->GetBoundingBox(&box, &world, nullptr, e3_FILTER_RENDERABLES))
+        return zoomed;
+    const float diagonal = (box.max - box.min).Length();
+    if (diagonal > 0)
+        e3SetFloat(camera, e3_PARAM_CAMERAZOOM, 2 / diagonal * 0.8f);
+    return zoomed;
+}
