@@ -23,6 +23,12 @@ protected:
     explicit V4CWqColor(V4CTeruInstance* instance) : V4CWqObject(Class(), instance) {}
 
     int Construct(const QxCore::Array& args) override; // none, a Color, or three numbers
+
+private:
+    template<int INDEX> float GetComponent() const;
+    template<int INDEX> void SetComponent(Loose<double> value);
+    QxCore::ErrorCode Set(Rest args) { return QxCore::ErrorCode(Construct(*args.args)); }
+    QxCore::String ToString(Rest);
 };
 
 class V4CWqColorStandAlone final : public V4CWqColor
@@ -65,6 +71,7 @@ public:
     bool Get3(float& r, float& g, float& b) const override;
 
 protected:
+    int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override; // another one
     bool IsGone() const override { return !object.get() || V4CWqColor::IsGone(); }
 
 private:

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "RunningEngine.h"
+#include "TeruRT.h"
+#include "TestHost.h"
+#include "TestScene.h"
+
+namespace
+{
+
+TEST(ScriptColor, OfItsOwn)
+{
+    const std::pair<const char*, const wchar_t*> CASES[] = {
+        {"new Color", L"Color: (0, 0, 0)"},
+        {"new Color(0.2, '0.4', 0.6)", L"Color: (0.2, 0.4, 0.6)"},
+        {"new Color(new Color(1, 2, 3))", L"Color: (1, 2, 3)"},
+        {"new Color(1, 2)", L"error 20"},
+        {"new Color(1)", L"error 19"},
+        {"c.set(), c", L"Color: (1, 2, 3)"},
+        {"c.set(new Color), c", L"Color: (0, 0, 0)"},
+        {"c.set(4, 5, 6), c", L"Color: (4, 5, 6)"},
+        {"c.set3(4, 5, 6), c", L"Color: (4, 5, 6)"},
+        {"c.set(new Vector3)", L"error 19"},
+        {"c.set(1, 2, 3, 4)", L"error 20"},
+        {"c.g = '0.5', c", L"Color: (1, 0.5, 3)"},
+        {"c.r + c.g * 10 + c.b * 100", L"321"},
+    };
+    TestHost host;
+    for (const auto& [script, expected] : CASES)
+        EXPECT_EQ(host.Run(std::string("var c = new Color(1, 2, 3); try { console.print('' + (") +
+                           script + ")) } catch (e) { console.print('error ' + e.number) }"),
+                  expected)
+            << script;
+}
+
+class OwnedColor : public testing::Test
+{
+protected:
+    // What a colour reads after its middle component was written.
+    static POINT3D Write(e3_GENERIC* object, long selector, bool ofScene, const POINT3D& value)
+    {
+        const auto color = V4CNew<V4CWqColorOwned>(nullptr, object, selector, ofScene);
+        EXPECT_TRUE(color->Set3(value.x, value.y, value.z));
+        POINT3D read(-1, -1, -1);
+        EXPECT_TRUE(color->Get3(read.x, read.y, read.z));
+        return read;
+    }
+
+    RunningEngine engine;
+    const e3_PTR<TestScene> scene = e3Take(new TestScene);
+};
+
+TEST_F(OwnedColor, OfASceneIsAnEntryOfItsTable)
+{
+    constexpr int ENTRIES[] = {2,  5, 10, 3, 18, 11, 12, 13, 21, 14, 15,
+                               16, 7, 6,  9, 8,  26, 27, 29, 30, 31};
+    for (int i = 0; i < 21; ++i) {
+        EXPECT_EQ(Write(scene, i + 2, true, {1, 0.5f, i / 255.0f}),
+                  POINT3D(1, 128 / 255.0f, i / 255.0f));
+        EXPECT_EQ(scene->GetColor(ENTRIES[i]), 0x80FFu | i << 16) << i;
+    }
+    Write(scene, 2, true, {2, NAN, 1e30f}); // wraps; what is no colour counts as 0
+    EXPECT_EQ(scene->GetColor(2), 254u);
+    EXPECT_EQ(Write(scene, 23, true, {1, 1, 1}), POINT3D(-1, -1, -1));
+    EXPECT_EQ(Write(scene, V4E_COLOR_SCENEAMBIENT, true, {0.25f, 0.5f, 1}),
+              POINT3D(0.25f, 0.5f, 1));
+}
+
+TEST_F(OwnedColor, OfAMaterialLightOrNode)
+{
+    const POINT3D value(0.25f, 0.5f, 2);
+    const e3_PTR<MATERIAL3D> material = e3Take(new MATERIAL3D(scene));
+    const std::pair<long, int> PARAMS[] = {{2, 200}, {3, 201}, {4, 215}, {5, 202}};
+    for (const auto& [selector, param] : PARAMS) {
+        EXPECT_EQ(Write(material, selector, false, value + POINT3D(selector, 0, 0)),
+                  value + POINT3D(selector, 0, 0));
+        EXPECT_EQ(e3GetPoint(material, param), value + POINT3D(selector, 0, 0));
+    }
+    EXPECT_EQ(Write(material, 1, false, value), POINT3D(-1, -1, -1));
+
+    const e3_PTR<e3_NODE> node = e3Take(new e3_NODE(scene));
+    EXPECT_EQ(Write(node, V4E_COLOR_LIGHT, false, value), POINT3D(-1, -1, -1));
+    const e3_PTR<LIGHT3D> light = e3Take(new LIGHT3D(scene));
+    node->SetObject(light);
+    EXPECT_EQ(Write(node, V4E_COLOR_LIGHT, false, value), value);
+    EXPECT_EQ(light->color, value);
+    EXPECT_EQ(Write(node, V4E_COLOR_WIRE, false, {1, 0, 1}), POINT3D(1, 0, 1));
+    EXPECT_EQ(node->wireColor, 0xFF00FFu);
+}
+
+TEST_F(OwnedColor, OutlivesItsObject)
+{
+    e3_PTR<MATERIAL3D> material = e3Take(new MATERIAL3D(scene));
+    const auto color = V4CNew<V4CWqColorOwned>(nullptr, material.get(), 2, false);
+    material = nullptr;
+    QxCore::Variant result;
+    EXPECT_EQ(color->get(QxCore::String("r"), result, nullptr), QxCore::ERR_INVALIDOBJECT);
+    EXPECT_FALSE(color->Set3(1, 1, 1));
+}
+
+} // namespace
