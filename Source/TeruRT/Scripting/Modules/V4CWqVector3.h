@@ -6,6 +6,14 @@
 #include "Math/E3GCPoint.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
+class e3_CAMERA;
+class LIGHT3D;
+class MATRIX3D;
+
+// Members of script classes may take and answer points: scripts see them as vectors.
+bool Read(const QxCore::Variant& in, POINT3D& out);
+int Write(QxCore::Variant& out, const POINT3D& value);
+
 class V4CWqVector3 : public V4CWqObject
 {
 public:
@@ -22,6 +30,22 @@ protected:
 
     int Construct(const QxCore::Array& args) override; // none, a Vector3, or three numbers
     int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override;
+
+private:
+    template<auto F> static constexpr Access InPlace();
+    template<int INDEX> float GetComponent() const;
+    template<int INDEX> void SetComponent(Loose<double> value);
+    double Length() const;
+    POINT3D Add(POINT3D b, Rest);
+    POINT3D AddScaled(POINT3D b, double scale, Rest);
+    POINT3D Blend(POINT3D b, double part, Rest); // 0: this vector, 1: b
+    POINT3D Cross(POINT3D b, Rest);
+    float Dot(POINT3D b, Rest);
+    POINT3D Normalized(Rest); // zero stays zero
+    POINT3D Scale(double scale, Rest);
+    QxCore::ErrorCode Set(Rest args) { return QxCore::ErrorCode(Construct(*args.args)); }
+    POINT3D Subtract(POINT3D b, Rest);
+    Answer<QxCore::String> ToString(Rest);
 };
 
 class V4CWqVector3StandAlone final : public V4CWqVector3
@@ -57,9 +81,14 @@ public:
     bool Get3(POINT3D& value) const override;
 
 protected:
-    bool IsGone() const override { return !node.get() || V4CWqVector3::IsGone(); }
+    int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override; // another one
+    bool IsGone() const override { return !node.get() || !node->object || V4CWqVector3::IsGone(); }
 
 private:
+    MATRIX3D GetSpace() const;
+    void SetOfLight(LIGHT3D& light, const POINT3D& value);
+    void SetOfCamera(e3_CAMERA& camera, const POINT3D& value);
+
     const e3_LINK<e3_NODE> node;
     const V4EOwnedVectorType kind;
 };
