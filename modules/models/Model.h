@@ -109,6 +109,30 @@ struct MODELNODE {
     void Pass(auto& file) { file(name, parent, mesh, camera, light, matrix); }
 };
 
+struct MODELKEY {
+    float time = 0; // seconds
+    float x = 0, y = 0, z = 0;
+    float w = 0; // of rotations alone, which are quaternions
+};
+
+// How a node moves in a clip.
+struct MODELTRACKS {
+    uint32_t node = 0;
+    std::span<const MODELKEY> positions;
+    std::span<const MODELKEY> rotations;
+    std::span<const MODELKEY> scales;
+
+    void Pass(auto& file) { file(node, positions, rotations, scales); }
+};
+
+struct MODELCLIP {
+    std::string_view name;
+    float duration = 0; // seconds
+    std::vector<MODELTRACKS> tracks;
+
+    void Pass(auto& file) { file(name, duration, tracks); }
+};
+
 struct MODEL {
     std::string_view error; // why there is no model, for people
     float unit = 0;         // metres; 0: not known
@@ -118,10 +142,11 @@ struct MODEL {
     std::span<const MODELCAMERA> cameras;
     std::span<const MODELLIGHT> lights;
     std::vector<MODELNODE> nodes;
+    std::vector<MODELCLIP> clips;
 
     void Pass(auto& file)
     {
-        file(error, unit, pictures, materials, meshes, cameras, lights, nodes);
+        file(error, unit, pictures, materials, meshes, cameras, lights, nodes, clips);
     }
 };
 

@@ -80,6 +80,10 @@ bool IsSound(const MODEL& model)
             !IsNoneOrBelow(node.light, model.lights.size()))
             return false;
     }
+    for (const MODELCLIP& clip : model.clips)
+        for (const MODELTRACKS& tracks : clip.tracks)
+            if (tracks.node >= model.nodes.size())
+                return false;
     return !model.nodes.empty() && std::ranges::all_of(model.materials, hasMaps) &&
            std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
                return IsSound(mesh, model.materials.size());

@@ -1,8 +1,10 @@
 #include "SceneBuilder.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 
+#include "Animation/E3GCKFtm.h"
 #include "Foundation/E3GCWorkers.h"
 #include "ModelCheck.h"
 
@@ -53,6 +55,29 @@ void CopyCorners(const TOBJ3D* mesh, e3_FACE* lists, std::span<const uint32_t> c
     });
 }
 
+// The scale is that of the node's space.
+void AddKeys(e3_CONTROL* control, const MODELTRACKS& tracks, float scale)
+{
+    for (const MODELKEY& from : tracks.positions) {
+        const POINT3D position{from.x * scale, from.y * scale, from.z * scale};
+        if (auto* const key =
+                static_cast<e3_POSITIONKEY*>(control->AddPositionKey(from.time, nullptr)))
+            key->SetPosition(&position);
+    }
+    for (const MODELKEY& from : tracks.rotations) {
+        const QUAT rotation(from.x, from.y, from.z, from.w);
+        if (auto* const key =
+                static_cast<e3_ROTATIONKEY*>(control->AddRotationKey(from.time, nullptr)))
+            key->SetQuaternion(&rotation);
+    }
+    for (const MODELKEY& from : tracks.scales) {
+        const POINT3D factors{from.x * scale, from.y * scale, from.z * scale};
+        if (auto* const key = static_cast<e3_SCALEKEY*>(control->AddScaleKey(from.time, nullptr)))
+            key->SetScale(&factors);
+    }
+    control->Flush(nullptr);
+}
+
 } // namespace
 
 SceneBuilder::SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context)
@@ -76,22 +101,49 @@ bool SceneBuilder::Build()
         AddObjects(node, from);
         nodes.push_back(node);
     }
-    SetUnit(nodes[0]);
+    AddClips(nodes, SetUnit(nodes[0]));
     return true;
 }
 
 // A scene that has a unit keeps it.
-void SceneBuilder::SetUnit(e3_NODE* top)
+float SceneBuilder::SetUnit(e3_NODE* top)
 {
     if (model.unit <= 0)
-        return;
+        return 1;
     if (scene.unitScale <= 0) {
         scene.unitScale = model.unit;
     } else if (const float factor = model.unit / scene.unitScale; factor != 1) {
         MATRIX3D matrix;
         matrix.SetScale({factor, factor, factor});
         top->Transform(&matrix, false);
+        return factor;
     }
+    return 1;
+}
+
+void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
+{
+    std::set<std::string_view> names;
+    for (const MODELCLIP& from : model.clips) {
+        // Clips without a name of their own would mix their keys.
+        const bool isNamed = !from.name.empty() && names.insert(from.name).second;
+        e3_MAINRANGE* const clip = scene.AddRange(isNamed ? Wide(from.name).c_str() : nullptr);
+        if (!clip)
+            return;
+        clip->start = std::min(clip->start, 0.f);
+        clip->end = std::max(clip->end, from.duration);
+        for (const MODELTRACKS& tracks : from.tracks) {
+            auto* const control =
+                static_cast<e3_CONTROL*>(nodes[tracks.node]->AddController(e3_PROP_TRANSFORM));
+            e3_RANGE* const range = control ? control->AddRange(clip) : nullptr;
+            if (!range)
+                return;
+            control->ActivateRange(range); // which takes the keys
+            AddKeys(control, tracks, tracks.node ? 1 : topScale);
+        }
+    }
+    if (!model.clips.empty() && scene.activeRange)
+        nodes[0]->ActivateRange(scene.activeRange);
 }
 
 void SceneBuilder::AddObjects(e3_NODE* node, const MODELNODE& from)

@@ -16,7 +16,8 @@ public:
     bool Build();
 
 private:
-    void SetUnit(e3_NODE* top);
+    float SetUnit(e3_NODE* top); // by how much it has scaled the top node
+    void AddClips(const std::vector<e3_NODE*>& nodes, float topScale);
     void AddObjects(e3_NODE* node, const MODELNODE& from);
     e3_PTR<TOBJ3D> MakeMesh(const MODELMESH& from);
     MATERIAL3D* GetMaterial(uint32_t number);

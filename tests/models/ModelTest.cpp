@@ -1,8 +1,10 @@
 // Models of Debian's package assimp-testmodels, which come from many programs.
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
+#include <tuple>
 
 #include "common/Random15.h"
 #include "ModelFixture.h"
@@ -87,6 +89,41 @@ TEST_F(ModelTest, StandsUprightInMetresOrInTheUnitOfTheScene)
     const BOX3D centimetres = load();
     EXPECT_FLOAT_EQ(scene->unitScale, 0.01f);
     EXPECT_NEAR(centimetres.max.z, 100 * metres.max.z, 0.01f);
+}
+
+TEST_F(ModelTest, NodesMoveAsTheFileSays)
+{
+    TempFolder folder;
+    // Times 0 and 0.5; places (0, 0, 0) and (3, 1, 0); turns by 0 and 90 degrees about z.
+    folder.Write(
+        "arm.gltf",
+        R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0]}],
+        "nodes":[{"name":"Arm","children":[1]},{"name":"Hand","translation":[0,2,0]}],
+        "buffers":[{"byteLength":64,"uri":"data:application/octet-stream;base64,)"
+        "AAAAAAAAAD8AAAAAAAAAAAAAAAAAAEBAAACAPwAAAAAAAAAAAAAAAAAAAAAAAIA/AAAAAAAAAADzBDU/8wQ1Pw=="
+        R"("}],
+        "bufferViews":[{"buffer":0,"byteLength":64}],
+        "accessors":[
+            {"bufferView":0,"componentType":5126,"count":2,"type":"SCALAR"},
+            {"bufferView":0,"byteOffset":8,"componentType":5126,"count":2,"type":"VEC3"},
+            {"bufferView":0,"byteOffset":32,"componentType":5126,"count":2,"type":"VEC4"}],
+        "animations":[{"name":"Wave","samplers":[{"input":0,"output":1},{"input":0,"output":2}],
+            "channels":[{"sampler":0,"target":{"node":0,"path":"translation"}},
+                        {"sampler":1,"target":{"node":0,"path":"rotation"}}]}]})");
+    ASSERT_TRUE(Load(folder.File("arm.gltf")));
+    ASSERT_TRUE(scene->GetRange(L"Wave"));
+    EXPECT_FLOAT_EQ(scene->GetRange(L"Wave")->end, 0.5f);
+    e3_NODE* const hand = scene->lastChild->lastChild;
+    const float half = std::sqrt(2.f); // of the way, the arm of length 2 leans by 45 degrees
+    for (const auto& [time, x, z] :
+         {std::tuple(0.f, 0.f, 2.f), {0.25f, 1.5f - half, 0.5f + half}, {0.5f, 1.f, 1.f}}) {
+        scene->SetTime(time, 1);
+        MATRIX3D world;
+        hand->GetWorldMatrix(&world, 0);
+        EXPECT_NEAR(world.m[3][0], x, 1e-4f) << time;
+        EXPECT_NEAR(world.m[3][1], 0, 1e-4f) << time;
+        EXPECT_NEAR(world.m[3][2], z, 1e-4f) << time;
+    }
 }
 
 TEST_F(ModelTest, CamerasKeepTheirPlaceAndKind)

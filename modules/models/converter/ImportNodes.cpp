@@ -30,15 +30,6 @@ MATRIX3D Matrix(const aiMatrix4x4& from)
 // (x, y, z) becomes (x, -z, y).
 const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
-bool IsYUp(const aiScene& scene, std::string_view type)
-{
-    constexpr std::string_view ZUP[] = {"stl", "ply", "off", "3mf", "amf", "blend"};
-    int axis = 1;
-    if (type == "fbx" && scene.mMetaData)
-        scene.mMetaData->Get("UpAxis", axis);
-    return axis == 1 && std::ranges::find(ZUP, type) == std::end(ZUP);
-}
-
 float GetUnit(const aiScene& scene, std::string_view type)
 {
     constexpr std::string_view METRES[] = {"dae", "zae", "gltf", "glb"};
@@ -95,6 +86,15 @@ template<class Item> std::map<std::string_view, const Item*> ByName(Item** items
 
 } // namespace
 
+bool IMPORTER::IsYUp() const
+{
+    constexpr std::string_view ZUP[] = {"stl", "ply", "off", "3mf", "amf", "blend"};
+    int axis = 1;
+    if (type == "fbx" && scene.mMetaData)
+        scene.mMetaData->Get("UpAxis", axis);
+    return axis == 1 && std::ranges::find(ZUP, type) == std::end(ZUP);
+}
+
 bool IMPORTER::ImportNodes(MODEL& model) const
 {
     auto cameras = ByName(scene.mCameras, scene.mNumCameras);
@@ -118,7 +118,7 @@ bool IMPORTER::ImportNodes(MODEL& model) const
         MODELNODE node;
         node.name = Text(from->mName);
         node.parent = parent;
-        const bool isTurned = parent == MODEL_NONE && IsYUp(scene, type);
+        const bool isTurned = parent == MODEL_NONE && IsYUp();
         node.matrix = Matrix(isTurned ? FROMYUP * from->mTransformation : from->mTransformation);
         if (from->mNumMeshes) {
             std::vector<unsigned> parts(from->mMeshes, from->mMeshes + from->mNumMeshes);

@@ -144,7 +144,9 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (!import.ImportNodes(model)) {
         model = {};
         model.error = "its nodes are nested too deep";
+        return model;
     }
+    import.ImportClips(model);
     return model;
 }
 
