@@ -132,9 +132,13 @@ public:
     void CloseWindow(); // for good: the host has given the instance up
     void MoveViewport(GtkWidget* parent, long x, long y, unsigned long width, unsigned long height);
     void UpdateSceneViewSize();
-    static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind);
+    static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind); // kind 1: what a layout scrolls
 
 private:
+    void PlaceChild();  // where the visible part of the view lies in the host's widget
+    void ForgetChild(); // GTK is destroying it
+    bool CanPaint() const;
+    void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder); // false without one
 
     e3_API* engine = nullptr; // one start of the engine, stopped by the destructor
@@ -164,10 +168,7 @@ private:
     double widthInPoints = 0, heightInPoints = 0;
 
     GtkWidget* childWindow = nullptr; // null once GTK has destroyed it
-    GtkWidget* parentWidget = nullptr;
-    unsigned long childDestroyHandler = 0;
-    unsigned long requestedChildWidth = 0, requestedChildHeight = 0;
-    bool ownsToplevel = false; // the child had to get a window of its own
+    GtkWidget* ownToplevel = nullptr; // around the child while the host has given no widget
 
     bool isActive = false; // a driver is attached
     char requestedDriver[256] = {};

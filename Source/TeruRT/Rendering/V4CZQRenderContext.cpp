@@ -1,0 +1,295 @@
+#include "Rendering/V4CZQRenderContext.h"
+
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCCamera.h"
+#include "Rendering/V4CTransientGraphics.h"
+#include "Scene/E3GCScene.h"
+#include "Scripting/Modules/V4CWqScene.h"
+#include "View/E3GCDriver.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <gtk/gtk.h>
+
+namespace
+{
+
+constexpr uint16_t DRAWOPTIONS = 0xC09;
+
+// Windows of the X server end here, and so do sizes.
+int Pixels(unsigned long size) { return static_cast<int>(std::min(size, 32767ul)); }
+
+} // namespace
+
+V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* parent, long x, long y,
+                                       unsigned long width, unsigned long height,
+                                       double widthInPoints, double heightInPoints)
+    : V4CRenderContext(instance), viewX(x), viewY(y), renderWidth(width), renderHeight(height),
+      fullWidth(width), fullHeight(height), widthInPoints(widthInPoints),
+      heightInPoints(heightInPoints)
+{
+    SetRequestedDriver(DEFAULTDRIVER);
+    if (!CreatePlatformWindow(parent, x, y, width, height))
+        return;
+    V4CString folder;
+    engine = e3_InitMiniLib(GetPluginPath(folder) ? folder.getWBuffer() : nullptr);
+    if (!engine)
+        return;
+    context = e3Take(static_cast<E3_CONTEXT*>(api->CreateContext(0, 0)));
+    scene = e3Take(static_cast<TSCENE3D*>(
+        api->CreateSceneW(nullptr, nullptr, nullptr, E3_SCENE_NOPOSTLOAD | E3_SCENE_KEEPFLAGS)));
+    if (!scene)
+        return;
+    viewport =
+        e3Share(scene->CreateViewport(nullptr, Pixels(width), Pixels(height), e3_VIEWPORT_MODEL));
+    if (!viewport) {
+        scene = nullptr;
+        return;
+    }
+    viewport->showNodeAxis = 0;
+    scene->render->drawOptions = DRAWOPTIONS;
+    scene->SetViewSize(nullptr, Pixels(width), Pixels(height), true);
+    isActive = true;
+    SetDriver(DEFAULTDRIVER);
+
+    cameraNode = scene->GetActiveCamera();
+    if (e3_OBJECT* const object =
+            viewport->cameraNode ? viewport->cameraNode->CastObject(e3_TYPE_CAMERA) : nullptr) {
+        auto* const camera = static_cast<e3_CAMERA*>(object);
+        const POINT3D up{0, 0, 1}, eye{0, -10, 0}, target{0, 0, 0};
+        camera->SetUp(&up);
+        camera->SetOrg(&eye);
+        camera->SetTarget(&target);
+    }
+    transientGraphics = std::make_unique<V4CTransientGraphics>(instance, this, scene);
+}
+
+V4CZQRenderContext::~V4CZQRenderContext()
+{
+    transientGraphics.reset();
+    drivers = nullptr;
+    RetireDriver();
+    RemoveDefaultLights();
+    defaultLights = nullptr;
+    InvalidateWqScene();
+    if (scene && viewport)
+        scene->DeleteViewport(viewport, true);
+    viewport = nullptr;
+    scene = nullptr;
+    context = nullptr;
+    if (engine)
+        e3_DoneMiniLib(engine);
+    CloseWindow();
+}
+
+// The host names the folder by two variables; without them there are no modules from outside.
+bool V4CZQRenderContext::GetPluginPath(V4CString& folder)
+{
+    const char* const place = getenv("DRAV_INSTALL_DIR");
+    const char* const configuration = getenv("DRAV_CONFIG");
+    if (!place || !configuration)
+        return false;
+    const std::string path = std::string(place) + "/" + configuration + "/plug_ins3d";
+    folder = V4CString(e3Wide(path.c_str()).c_str());
+    return true;
+}
+
+void V4CZQRenderContext::InvalidateWqScene()
+{
+    if (V4CWqScene* const previous = std::exchange(scriptScene, nullptr))
+        previous->release();
+}
+
+// --- The child window
+
+GdkDrawable* V4CZQRenderContext::Gdk_Window(GtkWidget* widget, int kind)
+{
+    gtk_widget_realize(widget);
+    return kind && GTK_IS_LAYOUT(widget) ? GTK_LAYOUT(widget)->bin_window : widget->window;
+}
+
+GtkWidget* V4CZQRenderContext::CreatePlatformWindow(GtkWidget* parent, long x, long y,
+                                                    unsigned long width, unsigned long height)
+{
+    if (!gdk_display_get_default())
+        return nullptr;
+    childWindow = gtk_drawing_area_new();
+    gtk_widget_set_sensitive(childWindow, FALSE); // the mouse goes to the host's widget
+    gtk_widget_set_double_buffered(childWindow, FALSE);
+    g_signal_connect_swapped(childWindow, "destroy",
+                             G_CALLBACK(+[](V4CZQRenderContext* self) { self->ForgetChild(); }),
+                             this);
+    g_signal_connect_swapped(childWindow, "expose-event",
+                             G_CALLBACK(+[](V4CZQRenderContext* self) -> gboolean {
+                                 if (self->Success())
+                                     self->DirtyViews();
+                                 return FALSE;
+                             }),
+                             this);
+    MoveViewport(parent, x, y, width, height);
+    return childWindow;
+}
+
+void V4CZQRenderContext::ForgetChild()
+{
+    g_signal_handlers_disconnect_matched(childWindow, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr,
+                                         this);
+    childWindow = nullptr;
+    RetireDriver();
+    isActive = false;
+}
+
+void V4CZQRenderContext::CloseWindow()
+{
+    if (childWindow)
+        gtk_widget_destroy(childWindow);
+    if (GtkWidget* const toplevel = std::exchange(ownToplevel, nullptr))
+        gtk_widget_destroy(toplevel);
+}
+
+// A driver may keep windows of its own inside the child's, which ends when the child changes
+// parents. So it leaves before, and the next frame attaches it again.
+void V4CZQRenderContext::MoveViewport(GtkWidget* parent, long x, long y, unsigned long width,
+                                      unsigned long height)
+{
+    viewX = x;
+    viewY = y;
+    fullWidth = width;
+    fullHeight = height;
+    GtkWidget* const previousToplevel = ownToplevel;
+    if (!parent && !childWindow->parent)
+        parent = ownToplevel = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    if (parent && parent != childWindow->parent) {
+        ActivateForRendering(false);
+        g_object_ref(childWindow);
+        if (childWindow->parent)
+            gtk_container_remove(GTK_CONTAINER(childWindow->parent), childWindow);
+        if (GTK_IS_LAYOUT(parent))
+            gtk_layout_put(GTK_LAYOUT(parent), childWindow, 0, 0);
+        else
+            gtk_container_add(GTK_CONTAINER(parent), childWindow);
+        g_object_unref(childWindow);
+        gtk_widget_realize(parent);
+        gdk_window_ensure_native(GDK_WINDOW(Gdk_Window(childWindow, 0)));
+        gdk_window_set_back_pixmap(childWindow->window, nullptr, FALSE);
+        gtk_widget_show(childWindow);
+        if (previousToplevel) {
+            ownToplevel = nullptr;
+            gtk_widget_destroy(previousToplevel);
+        }
+    }
+    PlaceChild();
+}
+
+void V4CZQRenderContext::PlaceChild()
+{
+    const bool isClipped = clipWidth && clipHeight;
+    const int x = static_cast<int>(viewX + clipX), y = static_cast<int>(viewY + clipY);
+    gtk_widget_set_size_request(childWindow, Pixels(isClipped ? clipWidth : fullWidth),
+                                Pixels(isClipped ? clipHeight : fullHeight));
+    GtkWidget* const parent = childWindow->parent;
+    if (GTK_IS_LAYOUT(parent))
+        gtk_layout_move(GTK_LAYOUT(parent), childWindow, x, y);
+    else if (GTK_IS_FIXED(parent))
+        gtk_fixed_move(GTK_FIXED(parent), childWindow, x, y);
+    else
+        gdk_window_move(childWindow->window, x, y);
+}
+
+bool V4CZQRenderContext::SetViewport(GtkWidget* widget, long x, long y, unsigned long width,
+                                     unsigned long height, double newWidthInPoints,
+                                     double newHeightInPoints, long newClipX, long newClipY,
+                                     unsigned long newClipWidth, unsigned long newClipHeight)
+{
+    const bool isClipped = newClipWidth && newClipHeight;
+    clipX = isClipped ? newClipX : 0;
+    clipY = isClipped ? newClipY : 0;
+    clipWidth = isClipped ? newClipWidth : 0;
+    clipHeight = isClipped ? newClipHeight : 0;
+    widthInPoints = newWidthInPoints;
+    heightInPoints = newHeightInPoints;
+    if (childWindow)
+        MoveViewport(widget, x, y, width, height);
+    else if (!CreatePlatformWindow(widget, x, y, width, height))
+        return false;
+    UpdateSceneViewSize();
+    return true;
+}
+
+void V4CZQRenderContext::HideViewport(GtkWidget*) {}
+
+void V4CZQRenderContext::Resize(long width, long height)
+{
+    if (!scene)
+        return;
+    renderWidth = std::max(width, 0l);
+    renderHeight = std::max(height, 0l);
+    scene->SetViewSize(nullptr, Pixels(renderWidth), Pixels(renderHeight), true);
+}
+
+void V4CZQRenderContext::RemapMouseCoordinates(long& x, long& y)
+{
+    x -= viewX + clipX;
+    y -= viewY + clipY;
+}
+
+void V4CZQRenderContext::GetViewportSizeInPixels(unsigned long& width, unsigned long& height)
+{
+    width = renderWidth;
+    height = renderHeight;
+}
+
+void V4CZQRenderContext::GetViewportSizeInPoints(double& width, double& height) const
+{
+    width = widthInPoints;
+    height = heightInPoints;
+}
+
+void V4CZQRenderContext::SetWindow(bool on, float offsetX, float offsetY, float scale)
+{
+    const auto set = [&](auto* shown) {
+        if (!shown)
+            return;
+        shown->windowActive = on;
+        shown->windowOffsetX = offsetX;
+        shown->windowOffsetY = offsetY;
+        shown->windowScaleX = shown->windowScaleY = scale;
+    };
+    set(viewport->driver);
+    set(viewport->lens);
+}
+
+// While only a part of the view is shown, that part is all that is painted: the projection is that
+// of the full view, moved and scaled.
+void V4CZQRenderContext::UpdateSceneViewSize()
+{
+    if (!scene || !viewport)
+        return;
+    const auto fit = [&](unsigned long width, unsigned long height) {
+        scene->SetViewSize(viewport, Pixels(width), Pixels(height), true);
+        viewport->lensValid = false;
+        scene->CheckLens(viewport, context);
+        return viewport->lens ? viewport->lens->focalLength : 0;
+    };
+    const bool isClipped = clipWidth && clipHeight && viewport->lens;
+    renderWidth = isClipped ? clipWidth : fullWidth;
+    renderHeight = isClipped ? clipHeight : fullHeight;
+    SetWindow(false, 0, 0, 1);
+    const float whole = fit(fullWidth, fullHeight);
+    if (isClipped) {
+        const float part = fit(clipWidth, clipHeight);
+        const auto offset = [](double full, double start, double size) {
+            return static_cast<float>(2 * (full / 2 - (start + size / 2)) / size);
+        };
+        SetWindow(true, offset(fullWidth, clipX, clipWidth), offset(fullHeight, clipY, clipHeight),
+                  std::abs(part) >= 1e-8f ? whole / part : 1);
+        fit(clipWidth, clipHeight);
+    }
+    if (viewport->driver)
+        viewport->driver->MoveWindow(static_cast<int>(viewX + clipX),
+                                     static_cast<int>(viewY + clipY));
+}
