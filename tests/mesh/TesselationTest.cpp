@@ -245,7 +245,8 @@ TEST_F(Tesselation, IsTheSameForAnyNumberOfWorkers)
         mesh->DestroyGeometryCache(e3_CACHE_TRIANGLES);
         EXPECT_EQ(mesh->Tesselate(&context), 1);
         EXPECT_THAT(context.messages,
-                    ElementsAre(testing::HasSubstr(L"99999"), testing::HasSubstr(L"88888")));
+                    testing::ElementsAre(testing::AllOf(testing::HasSubstr(L"99999"),
+                                                        testing::HasSubstr(L"88888"))));
         const std::vector<TRIANGLE> corners = Corners(*mesh);
         if (expected.empty())
             expected = corners;

@@ -6,7 +6,6 @@
 #include <unordered_set>
 
 #include "Animation/E3GCModifier.h"
-#include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
@@ -18,12 +17,6 @@
 
 // New nodes take the palette's colours in turn, so that neighbours can be told apart.
 static uint8_t nextColor = 1;
-
-static uint32_t PackColor(const POINT3D& color)
-{
-    const auto part = [](float c) { return Saturate<int>(c * 255) & 0xFF; };
-    return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
-}
 
 e3_NODE::e3_NODE(e3_SCENE* owner)
 {
@@ -472,94 +465,4 @@ int e3_NODE::GetDisplayNameA(char* buffer, int size)
     const int length = index ? snprintf(buffer, size, "%s #%d", prefix, index)
                              : snprintf(buffer, size, "%s", prefix);
     return std::min(length, std::max(size - 1, 0));
-}
-
-e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
-{
-    const auto setFlag = [&](uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; };
-    const e3_PTR<e3_NODE> self = e3Share(this);
-    switch (id) {
-    case e3_PARAM_FLAGS: {
-        const uint32_t previous = flags;
-        e3_GENERIC::SetParam(id, value, type);
-        if ((flags ^ previous) & (e3_FLAG_NOTINBOUNDS | e3_FLAG_RESTISWORLD)) {
-            boundsValid = false;
-            if (parent)
-                parent->InvalidateBoundingBox();
-        }
-        return 1;
-    }
-    case e3_PARAM_LOCALMATRIX:
-        return type == e3_VALUE_MATRIX && SetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
-    case e3_PARAM_VISIBLE: {
-        const uint32_t previous = flags;
-        setFlag(e3_FLAG_HIDDEN, !value);
-        if (flags != previous) {
-            Notify(e3_MSG_FLAGS, previous);
-            InvalidateBoundingBox();
-            UpdateSection();
-        }
-        return 1;
-    }
-    case e3_PARAM_FLAG8:
-        setFlag(e3_FLAG_PARAM101, value);
-        return 1;
-    case e3_PARAM_FLAG10:
-        setFlag(e3_FLAG_PARAM102, value);
-        return 1;
-    case e3_PARAM_WIRECOLOR: {
-        uint32_t color = wireColor;
-        if (type == e3_VALUE_POINT3D)
-            color = PackColor(*reinterpret_cast<const POINT3D*>(value));
-        else if (type == e3_VALUE_INT)
-            color = static_cast<uint32_t>(value);
-        if (color != wireColor) {
-            wireColor = color;
-            Notify(e3_MSG_WIRECOLOR, color);
-        }
-        return 1;
-    }
-    case e3_PARAM_OPACITY:
-        opacity = *reinterpret_cast<const float*>(value);
-        return 1;
-    case e3_PARAM_RENDERMODE:
-        renderMode = static_cast<RENDER_MODE>(value);
-        return 1;
-    case e3_PARAM_ROLL:
-        return type == e3_VALUE_FLOAT && SetRoll(*reinterpret_cast<const float*>(value));
-    default:
-        return e3_GENERIC::SetParam(id, value, type);
-    }
-}
-
-e3_WORD e3_NODE::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
-{
-    switch (id) {
-    case e3_PARAM_LOCALMATRIX:
-        return type == e3_VALUE_MATRIX && GetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
-    case e3_PARAM_VISIBLE:
-        return !(flags & e3_FLAG_HIDDEN);
-    case e3_PARAM_FLAG8:
-        return flags & e3_FLAG_PARAM101;
-    case e3_PARAM_FLAG10:
-        return flags & e3_FLAG_PARAM102;
-    case e3_PARAM_WIRECOLOR:
-        if (type == e3_VALUE_INT)
-            return wireColor;
-        if (type == e3_VALUE_POINT3D)
-            *reinterpret_cast<POINT3D*>(value) = UnpackColor(wireColor);
-        return 1;
-    case e3_PARAM_OPACITY:
-        *reinterpret_cast<float*>(value) = opacity;
-        return 1;
-    case e3_PARAM_RENDERMODE:
-        return renderMode;
-    case e3_PARAM_ROLL:
-        if (type != e3_VALUE_FLOAT)
-            return 0;
-        *reinterpret_cast<float*>(value) = GetRoll();
-        return 1;
-    default:
-        return e3_GENERIC::GetParam(id, value, type);
-    }
 }

@@ -20,7 +20,8 @@ enum e3_PROPERTYTRAIT : uint32_t {
     e3_PROPERTY_ALWAYSSAVED = 0x1, // even with its default value
     e3_PROPERTY_NOTCOMPARED = 0x2, // objects that differ in it are equal all the same
     e3_PROPERTY_NOTCOPIED = 0x4,
-    e3_PROPERTY_QUIET = 0x8, // nobody is told when it changes
+    e3_PROPERTY_QUIET = 0x8,  // nobody is told when it changes
+    e3_PROPERTY_LONG = 0x10, // an int that has 32 bits in files, not 16
 };
 
 // A number, or the parts of a point.
@@ -29,6 +30,7 @@ struct e3_DEFAULT {
     constexpr e3_DEFAULT(float x, float y, float z) : x(x), y(y), z(z) {}
 
     template<class Value> operator Value() const { return Value(x); }
+    operator POINT2D() const { return {x, y}; }
     operator POINT3D() const { return {x, y, z}; }
     operator e3_STRING() const { return {}; }
 
@@ -41,8 +43,8 @@ template<class Owner> struct e3_PROPERTY {
     int id; // of the numbered parameter; 0: it has none
     // An int or uint32_t parameter travels as the word itself, the others behind a pointer. In
     // files an int has 16 bits and a uint32_t 32.
-    std::variant<float Owner::*, POINT3D Owner::*, int Owner::*, uint32_t Owner::*,
-                 e3_STRING Owner::*>
+    std::variant<float Owner::*, POINT2D Owner::*, POINT3D Owner::*, int Owner::*,
+                 uint32_t Owner::*, e3_STRING Owner::*>
         member;
     uint16_t chunk = 0;          // 0: not stored. Neighbours may share one, which holds all of them
     e3_DEFAULT defaultValue = 0; // not stored
@@ -93,7 +95,8 @@ public:
                 continue;
             stream->NewChunk(rows[first].chunk);
             for (size_t i = first; i < end; ++i)
-                std::visit([&](auto member) { Write(stream, object.*member); }, rows[i].member);
+                std::visit([&](auto member) { Write(stream, object.*member, rows[i]); },
+                           rows[i].member);
             stream->CloseChunk();
         }
     }
@@ -116,7 +119,7 @@ public:
             isKnown = true;
             std::visit(
                 [&](auto member) {
-                    Read(stream, object.*member);
+                    Read(stream, object.*member, row);
                     Limit(object.*member, row);
                 },
                 row.member);
@@ -154,17 +157,43 @@ private:
     static e3_WORD GiveWord(int value, e3_WORD) { return static_cast<uint32_t>(value); }
     static e3_WORD GiveWord(uint32_t value, e3_WORD) { return value; }
 
-    static void Write(e3_STREAM* stream, float value) { stream->WriteFloat(value); }
-    static void Write(e3_STREAM* stream, const POINT3D& value) { value.Save(stream, 0); }
-    static void Write(e3_STREAM* stream, int value) { stream->WriteWord(uint16_t(value)); }
-    static void Write(e3_STREAM* stream, uint32_t value) { stream->WriteLong(value); }
-    static void Write(e3_STREAM* stream, const e3_STRING& value) { value.Save(stream, 0); }
+    static void Write(e3_STREAM* stream, float value, const ROW&) { stream->WriteFloat(value); }
+    static void Write(e3_STREAM* stream, const POINT2D& value, const ROW&)
+    {
+        stream->WriteFloat(value.x);
+        stream->WriteFloat(value.y);
+    }
+    static void Write(e3_STREAM* stream, const POINT3D& value, const ROW&)
+    {
+        value.Save(stream, 0);
+    }
+    static void Write(e3_STREAM* stream, int value, const ROW& row)
+    {
+        if (row.traits & e3_PROPERTY_LONG)
+            stream->WriteLong(static_cast<uint32_t>(value));
+        else
+            stream->WriteWord(static_cast<uint16_t>(value));
+    }
+    static void Write(e3_STREAM* stream, uint32_t value, const ROW&) { stream->WriteLong(value); }
+    static void Write(e3_STREAM* stream, const e3_STRING& value, const ROW&)
+    {
+        value.Save(stream, 0);
+    }
 
-    static void Read(e3_STREAM* stream, float& value) { value = stream->ReadFloat(); }
-    static void Read(e3_STREAM* stream, POINT3D& value) { value.Load(stream); }
-    static void Read(e3_STREAM* stream, int& value) { value = stream->ReadWord(); }
-    static void Read(e3_STREAM* stream, uint32_t& value) { value = stream->ReadLong(); }
-    static void Read(e3_STREAM* stream, e3_STRING& value) { value.Load(stream); }
+    static void Read(e3_STREAM* stream, float& value, const ROW&) { value = stream->ReadFloat(); }
+    static void Read(e3_STREAM* stream, POINT2D& value, const ROW&)
+    {
+        value.x = stream->ReadFloat();
+        value.y = stream->ReadFloat();
+    }
+    static void Read(e3_STREAM* stream, POINT3D& value, const ROW&) { value.Load(stream); }
+    static void Read(e3_STREAM* stream, int& value, const ROW& row)
+    {
+        value = row.traits & e3_PROPERTY_LONG ? static_cast<int>(stream->ReadLong())
+                                              : stream->ReadWord();
+    }
+    static void Read(e3_STREAM* stream, uint32_t& value, const ROW&) { value = stream->ReadLong(); }
+    static void Read(e3_STREAM* stream, e3_STRING& value, const ROW&) { value.Load(stream); }
 
     static void Limit(float& value, const ROW& row) { value = std::clamp(value, row.min, row.max); }
     template<class Value> static void Limit(Value&, const ROW&) {}

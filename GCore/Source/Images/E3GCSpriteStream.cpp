@@ -7,6 +7,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCProperty.h"
 
 #include <algorithm>
 #include <cstring>
@@ -17,27 +18,16 @@ namespace
 
 enum : uint16_t {
     CHUNK_BASE = 0x100,
-    CHUNK_FLAGS = 0x1001,
-    CHUNK_TEXTURE = 0x1002,
-    CHUNK_SPARE = 0x1003,
     CHUNK_MATERIAL = 0x1004,
-    CHUNK_MARKUPKIND = 0x1005,
-    CHUNK_SHAPESTYLE = 0x1006,
-    CHUNK_EXTENT = 0x1007,
     CHUNK_COLORS = 0x1008,
-    CHUNK_TEXT = 0x1009,
     CHUNK_FONT = 0x100A,
     CHUNK_ANCHOR = 0x100B,
     CHUNK_KNOT = 0x100C,
     CHUNK_LINE = 0x1015,
-    CHUNK_SIZE = 0x1019,
-    CHUNK_POSITION = 0x101A,
     CHUNK_HANDLER = 0x101C,
 
     // Inside a point
     CHUNK_NODE = 0x100D,
-    CHUNK_COLOR = 0x100E, // of a line, too
-    CHUNK_POINTMODE = 0x100F,
     CHUNK_WEIGHTS = 0x1010,
     CHUNK_ANCHORPLACE = 0x1011,
     CHUNK_CORNERS = 0x1012,
@@ -46,51 +36,41 @@ enum : uint16_t {
 
     // Inside a line
     CHUNK_KNOTS = 0x1011,
-    CHUNK_MARKERSIZE = 0x1016,
-    CHUNK_STARTMARKER = 0x1017,
-    CHUNK_ENDMARKER = 0x1018,
-    CHUNK_LINEWIDTH = 0x101B,
 };
 
-constexpr POINT3D ONES(1, 1, 1);
+// In the order in which they are stored.
+constexpr e3_PROPERTY<TSPRITE> ROWS[] = {
+    {0, &TSPRITE::spriteFlags, 0x1001},
+    {0, &TSPRITE::labelPosition, 0x101A, 0, e3_PROPERTY_ALWAYSSAVED},
+    {0, &TSPRITE::hotSpot, 0x1019},
+    {0, &TSPRITE::labelSize, 0x1019},
+    {0, &TSPRITE::texOffset, 0x1002},
+    {0, &TSPRITE::texScale, 0x1002, {1, 1, 1}},
+    {0, &TSPRITE::labelExtent, 0x1007, {1, 1, 1}},
+    {0, &TSPRITE::spare, 0x1003},
+    {0, &TSPRITE::markupKind, 0x1005},
+    {0, &TSPRITE::shapeStyle, 0x1006},
+    {0, &TSPRITE::labelColor2, CHUNK_COLORS},
+    {0, &TSPRITE::labelColor, CHUNK_COLORS, TSPRITE::USUALCOLOR},
+    {0, &TSPRITE::labelColor3, CHUNK_COLORS},
+    {0, &TSPRITE::text, 0x1009},
+};
+constexpr e3_PROPERTYTABLE<TSPRITE> PROPERTIES(ROWS);
 
-void WriteValue(e3_STREAM* stream, uint16_t id, uint32_t value, uint32_t usual = 0)
-{
-    if (value == usual)
-        return;
-    stream->NewChunk(id);
-    stream->WriteLong(value);
-    stream->CloseChunk();
-}
+constexpr e3_PROPERTY<E3MPOINT> POINTROWS[] = {
+    {0, &E3MPOINT::color, 0x100E, {1, 1, 1}},
+    {0, &E3MPOINT::pointMode, 0x100F},
+};
+constexpr e3_PROPERTYTABLE<E3MPOINT> POINTPROPERTIES(POINTROWS);
 
-void WriteFloat(e3_STREAM* stream, uint16_t id, float value)
-{
-    if (value == 0)
-        return;
-    stream->NewChunk(id);
-    stream->WriteFloat(value);
-    stream->CloseChunk();
-}
-
-void WriteUnlessOnes(e3_STREAM* stream, uint16_t id, const POINT3D& value)
-{
-    if (value != ONES)
-        value.Save(stream, id);
-}
-
-void WriteFloats(e3_STREAM* stream, uint16_t id, const POINT2D& a, const POINT2D& b)
-{
-    stream->NewChunk(id);
-    for (const float value : {a.x, a.y, b.x, b.y})
-        stream->WriteFloat(value);
-    stream->CloseChunk();
-}
-
-void ReadFloats(e3_STREAM* stream, POINT2D& a, POINT2D& b)
-{
-    for (float* const value : {&a.x, &a.y, &b.x, &b.y})
-        *value = stream->ReadFloat();
-}
+constexpr e3_PROPERTY<E3MLINE> LINEROWS[] = {
+    {0, &E3MLINE::lineColor, 0x100E, {1, 1, 1}},
+    {0, &E3MLINE::markerSize, 0x1016, {1, 1, 1}},
+    {0, &E3MLINE::startMarker, 0x1017},
+    {0, &E3MLINE::endMarker, 0x1018},
+    {0, &E3MLINE::lineWidth, 0x101B},
+};
+constexpr e3_PROPERTYTABLE<E3MLINE> LINEPROPERTIES(LINEROWS);
 
 // The numbers and letters of the font have their bytes in the order of the engine's own files,
 // whatever the stream's order is.
@@ -144,30 +124,14 @@ E3RESULT TSPRITE::Save(e3_STREAM* stream, e3_CONTEXT* context)
         result = e3_OBJECT::Save(stream, context);
         stream->CloseChunk();
     }
-    WriteValue(stream, CHUNK_FLAGS, spriteFlags);
+    PROPERTIES.Save(*this, stream);
     if (!handler.empty()) {
         stream->NewChunk(CHUNK_HANDLER);
         stream->Write(handler.data(), static_cast<int>(handler.size()));
         stream->CloseChunk();
     }
-    labelPosition.Save(stream, CHUNK_POSITION);
-    if (hotSpot != POINT2D() || labelSize != POINT2D())
-        WriteFloats(stream, CHUNK_SIZE, hotSpot, labelSize);
-    if (texOffset != POINT2D() || texScale != POINT2D(1, 1))
-        WriteFloats(stream, CHUNK_TEXTURE, texOffset, texScale);
-    WriteUnlessOnes(stream, CHUNK_EXTENT, labelExtent);
-    WriteFloat(stream, CHUNK_SPARE, spare);
     if (material && result >= 0)
         result = stream->Put(material, context, CHUNK_MATERIAL);
-    WriteValue(stream, CHUNK_MARKUPKIND, markupKind);
-    WriteValue(stream, CHUNK_SHAPESTYLE, shapeStyle);
-    if (labelColor2 || labelColor != USUALCOLOR || labelColor3) {
-        stream->NewChunk(CHUNK_COLORS);
-        for (const uint32_t color : {labelColor2, labelColor, labelColor3})
-            stream->WriteLong(color);
-        stream->CloseChunk();
-    }
-    text.Save(stream, CHUNK_TEXT);
     if (font)
         WriteFont(stream, *font);
     PLACES places;
@@ -190,8 +154,7 @@ E3RESULT TSPRITE::SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOI
     stream->WriteLong(point.pointFlags);
     if (point.attachNode)
         result = stream->Put(point.attachNode, context, CHUNK_NODE);
-    WriteUnlessOnes(stream, CHUNK_COLOR, point.color);
-    WriteValue(stream, CHUNK_POINTMODE, point.pointMode);
+    POINTPROPERTIES.Save(point, stream);
     if (isAnchor) {
         point.weights.Save(stream, CHUNK_WEIGHTS);
         point.localPos.Save(stream, CHUNK_ANCHORPLACE);
@@ -200,8 +163,11 @@ E3RESULT TSPRITE::SavePoint(e3_STREAM* stream, e3_CONTEXT* context, const E3MPOI
         stream->CloseChunk();
     } else {
         point.localPos.Save(stream, CHUNK_KNOTPLACE);
-        if (const auto found = places.find(point.reference); found != places.end())
-            WriteValue(stream, CHUNK_REFERENCE, found->second, NOPOINT);
+        if (const auto found = places.find(point.reference); found != places.end()) {
+            stream->NewChunk(CHUNK_REFERENCE);
+            stream->WriteLong(found->second);
+            stream->CloseChunk();
+        }
     }
     stream->CloseChunk();
     return result;
@@ -220,11 +186,7 @@ void TSPRITE::SaveLine(e3_STREAM* stream, const E3MLINE& line, const PLACES& pla
         }
         stream->CloseChunk();
     }
-    WriteUnlessOnes(stream, CHUNK_COLOR, line.lineColor);
-    WriteUnlessOnes(stream, CHUNK_MARKERSIZE, line.markerSize);
-    WriteValue(stream, CHUNK_STARTMARKER, line.startMarker);
-    WriteValue(stream, CHUNK_ENDMARKER, line.endMarker);
-    WriteFloat(stream, CHUNK_LINEWIDTH, line.lineWidth);
+    LINEPROPERTIES.Save(line, stream);
     stream->CloseChunk();
 }
 
@@ -241,45 +203,18 @@ E3RESULT TSPRITE::Load(e3_STREAM* stream, e3_CONTEXT* context)
         case CHUNK_BASE:
             e3_OBJECT::Load(stream, context);
             break;
-        case CHUNK_FLAGS:
-            spriteFlags = stream->ReadLong();
-            break;
         case CHUNK_HANDLER:
             handler.resize(std::clamp(size, 0, LONGESTHANDLER));
             stream->Read(handler.data(), static_cast<int>(handler.size()));
             handler.resize(strlen(handler.c_str()));
             break;
-        case CHUNK_POSITION:
-            labelPosition.Load(stream);
-            break;
-        case CHUNK_SIZE:
-            ReadFloats(stream, hotSpot, labelSize);
-            break;
-        case CHUNK_TEXTURE:
-            ReadFloats(stream, texOffset, texScale);
-            break;
-        case CHUNK_EXTENT:
-            labelExtent.Load(stream);
-            break;
-        case CHUNK_SPARE:
-            spare = stream->ReadFloat();
-            break;
         case CHUNK_MATERIAL:
             material = e3GetLink<MATERIAL3D>(stream, context).get();
             break;
-        case CHUNK_MARKUPKIND:
-            markupKind = stream->ReadLong();
-            break;
-        case CHUNK_SHAPESTYLE:
-            shapeStyle = stream->ReadLong();
-            break;
         case CHUNK_COLORS:
-            labelColor2 = stream->ReadLong();
-            labelColor = stream->ReadLong();
-            labelColor3 = size > TWOCOLORS ? stream->ReadLong() : labelColor2;
-            break;
-        case CHUNK_TEXT:
-            text.Load(stream);
+            PROPERTIES.Load(*this, id, stream);
+            if (size <= TWOCOLORS)
+                labelColor3 = labelColor2;
             break;
         case CHUNK_FONT: {
             const tagLOGFONTW stored = ReadFont(stream);
@@ -292,6 +227,9 @@ E3RESULT TSPRITE::Load(e3_STREAM* stream, e3_CONTEXT* context)
             break;
         case CHUNK_LINE:
             LoadLine(stream);
+            break;
+        default:
+            PROPERTIES.Load(*this, id, stream);
             break;
         }
         stream->CloseChunk();
@@ -311,15 +249,10 @@ void TSPRITE::LoadPoint(e3_STREAM* stream, e3_CONTEXT* context, bool isAnchor,
     if (isAnchor)
         point->pointFlags |= E3MPOINT_ANCHOR;
     while (stream->CanReadChunk()) {
-        switch (stream->OpenChunk(nullptr)) {
+        const int id = stream->OpenChunk(nullptr);
+        switch (id) {
         case CHUNK_NODE:
             point->attachNode = e3GetLink<e3_NODE>(stream, context).get();
-            break;
-        case CHUNK_COLOR:
-            point->color.Load(stream);
-            break;
-        case CHUNK_POINTMODE:
-            point->pointMode = stream->ReadLong();
             break;
         case CHUNK_ANCHORPLACE:
         case CHUNK_KNOTPLACE:
@@ -337,6 +270,9 @@ void TSPRITE::LoadPoint(e3_STREAM* stream, e3_CONTEXT* context, bool isAnchor,
             if (!isAnchor)
                 references.emplace_back(point, stream->ReadLong());
             break;
+        default:
+            POINTPROPERTIES.Load(*point, id, stream);
+            break;
         }
         stream->CloseChunk();
     }
@@ -348,7 +284,8 @@ void TSPRITE::LoadLine(e3_STREAM* stream)
     line->lineFlags = stream->ReadLong();
     while (stream->CanReadChunk()) {
         int size = 0;
-        switch (stream->OpenChunk(&size)) {
+        const int id = stream->OpenChunk(&size);
+        switch (id) {
         case CHUNK_KNOTS: {
             const uint32_t count = stream->ReadLong();
             const uint32_t most = static_cast<uint32_t>(std::max(size, 4)) / 4 - 1;
@@ -359,20 +296,8 @@ void TSPRITE::LoadLine(e3_STREAM* stream)
             }
             break;
         }
-        case CHUNK_COLOR:
-            line->lineColor.Load(stream);
-            break;
-        case CHUNK_MARKERSIZE:
-            line->markerSize.Load(stream);
-            break;
-        case CHUNK_STARTMARKER:
-            line->startMarker = stream->ReadLong();
-            break;
-        case CHUNK_ENDMARKER:
-            line->endMarker = stream->ReadLong();
-            break;
-        case CHUNK_LINEWIDTH:
-            line->lineWidth = stream->ReadFloat();
+        default:
+            LINEPROPERTIES.Load(*line, id, stream);
             break;
         }
         stream->CloseChunk();

@@ -137,12 +137,10 @@ public:
         FindFans();
         FindPolygons();
         CutPolygons(context);
-        for (const POLYGON& polygon : polygons) {
+        for (const POLYGON& polygon : polygons)
             if (polygon.result == E3_OUTOFMEMORY)
                 return polygon.result;
-            for (const std::wstring& text : polygon.messages)
-                context->Message(nullptr, L"%s", text.c_str());
-        }
+        Report(context);
         if (IsInterrupted(context))
             return -1;
         Write();
@@ -237,6 +235,24 @@ private:
                 polygons[i].messages = std::exchange(reports.texts, {});
             }
         });
+    }
+
+    // In one message: a damaged model can have thousands of such polygons.
+    void Report(e3_CONTEXT* context) const
+    {
+        constexpr int MOST = 10;
+        std::wstring all;
+        int count = 0;
+        for (const POLYGON& polygon : polygons) {
+            for (const std::wstring& text : polygon.messages) {
+                if (++count <= MOST)
+                    all += (all.empty() ? L"" : L"\n") + text;
+            }
+        }
+        if (count > MOST)
+            all += L"\n...";
+        if (count)
+            context->Message(nullptr, L"%s", all.c_str());
     }
 
     void Cut(POLYGON& polygon, e3_CONTEXT* reports)

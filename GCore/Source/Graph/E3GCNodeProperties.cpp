@@ -1,11 +1,14 @@
-// A node in files, and copies of it.
+// The properties of a node: as numbered parameters, in files and in copies.
 #include "Animation/E3GCControl.h"
+#include "common/Saturate.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCProperty.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCScene.h"
 
@@ -19,24 +22,116 @@ enum : uint16_t {
     CHUNK_LOCALMATRIX = 0x1003,
     CHUNK_EXTRAMATRIX = 0x1004,
     CHUNK_RESTMATRIX = 0x1005,
-    CHUNK_WIRECOLOR = 0x1006,
-    CHUNK_OPACITY = 0x1007,
-    CHUNK_DRAWBIAS = 0x1008,
     CHUNK_RENDERMODE = 0x1009,
 };
 
-constexpr uint32_t WHITE = 0xFFFFFF; // the wire colour of a record without one
+constexpr uint32_t WHITE = 0xFFFFFF;
 
-void WriteLongChunk(e3_STREAM* stream, uint16_t id, uint32_t value, uint32_t unwritten)
+// How a node looks, in the order in which it is stored.
+constexpr e3_PROPERTY<e3_NODE> ROWS[] = {
+    {e3_PARAM_WIRECOLOR, &e3_NODE::wireColor, 0x1006, WHITE},
+    {e3_PARAM_OPACITY, &e3_NODE::opacity, 0x1007, 1},
+    {0, &e3_NODE::drawBias, 0x1008, 0, e3_PROPERTY_LONG | e3_PROPERTY_NOTCOPIED},
+};
+constexpr e3_PROPERTYTABLE<e3_NODE> PROPERTIES(ROWS);
+
+uint32_t PackColor(const POINT3D& color)
 {
-    if (value == unwritten)
-        return;
-    stream->NewChunk(id);
-    stream->WriteLong(value);
-    stream->CloseChunk();
+    const auto part = [](float c) { return std::clamp(Saturate<int>(c * 255), 0, 0xFF); };
+    return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
 }
 
 } // namespace
+
+e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
+{
+    const auto setFlag = [&](uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; };
+    const e3_PTR<e3_NODE> self = e3Share(this);
+    switch (id) {
+    case e3_PARAM_FLAGS: {
+        const uint32_t previous = flags;
+        e3_GENERIC::SetParam(id, value, type);
+        if ((flags ^ previous) & (e3_FLAG_NOTINBOUNDS | e3_FLAG_RESTISWORLD)) {
+            boundsValid = false;
+            if (parent)
+                parent->InvalidateBoundingBox();
+        }
+        return 1;
+    }
+    case e3_PARAM_LOCALMATRIX:
+        return type == e3_VALUE_MATRIX && SetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
+    case e3_PARAM_VISIBLE: {
+        const uint32_t previous = flags;
+        setFlag(e3_FLAG_HIDDEN, !value);
+        if (flags != previous) {
+            Notify(e3_MSG_FLAGS, previous);
+            InvalidateBoundingBox();
+            UpdateSection();
+        }
+        return 1;
+    }
+    case e3_PARAM_FLAG8:
+        setFlag(e3_FLAG_PARAM101, value);
+        return 1;
+    case e3_PARAM_FLAG10:
+        setFlag(e3_FLAG_PARAM102, value);
+        return 1;
+    case e3_PARAM_WIRECOLOR: {
+        uint32_t color = wireColor;
+        if (type == e3_VALUE_POINT3D)
+            color = PackColor(*reinterpret_cast<const POINT3D*>(value));
+        else if (type == e3_VALUE_INT)
+            color = static_cast<uint32_t>(value);
+        if (color != wireColor) {
+            wireColor = color;
+            Notify(e3_MSG_WIRECOLOR, color);
+        }
+        return 1;
+    }
+    case e3_PARAM_ROLL:
+        return type == e3_VALUE_FLOAT && SetRoll(*reinterpret_cast<const float*>(value));
+    case e3_PARAM_RENDERMODE:
+        renderMode = static_cast<RENDER_MODE>(value);
+        return 1;
+    default:
+        if (const auto* property = PROPERTIES.Find(id))
+            return PROPERTIES.Set(*this, *property, value), 1;
+        return e3_GENERIC::SetParam(id, value, type);
+    }
+}
+
+e3_WORD e3_NODE::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
+{
+    switch (id) {
+    case e3_PARAM_LOCALMATRIX:
+        return type == e3_VALUE_MATRIX && GetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
+    case e3_PARAM_VISIBLE:
+        return !(flags & e3_FLAG_HIDDEN);
+    case e3_PARAM_FLAG8:
+        return flags & e3_FLAG_PARAM101;
+    case e3_PARAM_FLAG10:
+        return flags & e3_FLAG_PARAM102;
+    case e3_PARAM_WIRECOLOR:
+        if (type == e3_VALUE_INT)
+            return wireColor;
+        if (type == e3_VALUE_POINT3D)
+            *reinterpret_cast<POINT3D*>(value) = UnpackColor(wireColor);
+        return 1;
+    case e3_PARAM_ROLL:
+        if (type != e3_VALUE_FLOAT)
+            return 0;
+        *reinterpret_cast<float*>(value) = GetRoll();
+        return 1;
+    case e3_PARAM_RENDERMODE:
+        return renderMode;
+    default:
+        if (const auto* property = PROPERTIES.Find(id))
+            return PROPERTIES.Get(*this, *property, value);
+        return e3_GENERIC::GetParam(id, value, type);
+    }
+}
+
+// --- Files and copies
 
 // The stream writes a child or an object the first time that it is referred to, so branches lie
 // inside each other. It refuses a tree that is nested deeper than a reader would follow.
@@ -62,14 +157,12 @@ E3RESULT e3_NODE::Save(e3_STREAM* stream, e3_CONTEXT* context)
         extraMatrix->Save(stream, CHUNK_EXTRAMATRIX, false);
     if (restMatrix)
         restMatrix->Save(stream, CHUNK_RESTMATRIX, true);
-    WriteLongChunk(stream, CHUNK_WIRECOLOR, wireColor, WHITE);
-    if (opacity != 1) {
-        stream->NewChunk(CHUNK_OPACITY);
-        stream->WriteFloat(opacity);
+    PROPERTIES.Save(*this, stream);
+    if (renderMode) {
+        stream->NewChunk(CHUNK_RENDERMODE);
+        stream->WriteLong(renderMode);
         stream->CloseChunk();
     }
-    WriteLongChunk(stream, CHUNK_DRAWBIAS, drawBias, 0);
-    WriteLongChunk(stream, CHUNK_RENDERMODE, renderMode, 0);
     return result < 0 ? result : 1;
 }
 
@@ -88,10 +181,11 @@ static void ReportOnce(e3_STREAM* stream)
 // themselves.
 E3RESULT e3_NODE::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    wireColor = WHITE;
+    PROPERTIES.Reset(*this);
     while (stream->CanReadChunk()) {
         MATRIX3D matrix;
-        switch (stream->OpenChunk(nullptr)) {
+        const int chunk = stream->OpenChunk(nullptr);
+        switch (chunk) {
         case CHUNK_BASE:
             e3_GENERIC::Load(stream, context);
             break;
@@ -117,17 +211,11 @@ E3RESULT e3_NODE::Load(e3_STREAM* stream, e3_CONTEXT* context)
             matrix.Load(stream);
             SetRestMatrix(&matrix);
             break;
-        case CHUNK_WIRECOLOR:
-            wireColor = stream->ReadLong();
-            break;
-        case CHUNK_OPACITY:
-            opacity = stream->ReadFloat();
-            break;
-        case CHUNK_DRAWBIAS:
-            drawBias = static_cast<int32_t>(stream->ReadLong());
-            break;
         case CHUNK_RENDERMODE:
             renderMode = static_cast<RENDER_MODE>(stream->ReadLong());
+            break;
+        default:
+            PROPERTIES.Load(*this, chunk, stream);
             break;
         }
         stream->CloseChunk();
@@ -146,8 +234,7 @@ e3_NODE* e3_NODE::CopyWithoutChildren()
     copy->flags = flags & ~e3_FLAG_SELECTED;
     copy->name = name;
     copy->info = info;
-    copy->opacity = opacity;
-    copy->wireColor = wireColor;
+    PROPERTIES.Copy(*copy, *this);
     if (const float level = e3GetFloat(this, e3_PARAM_LODLEVEL); level != 0)
         e3SetFloat(copy, e3_PARAM_LODLEVEL, level);
     if (restMatrix)
