@@ -373,7 +373,7 @@ public:
     virtual bool SelectAll(bool select) = 0;
     virtual bool SetLightScheme(int scheme) = 0; // LIGHT_SCHEME
 
-    // Appends the geometry of the nodes to the mesh, in the space of the matrix.
+    // Fills the mesh with the geometry of the nodes, in the space of the matrix.
     virtual bool Collapse(e3_MESH* mesh, const MATRIX3D* space, e3_COLLECTION* nodes,
                           uint32_t flags) = 0;
 

@@ -90,3 +90,27 @@ bool TSCENE3D::InvertSelection()
 }
 
 e3_NODE* TSCENE3D::GetSelected() { return currentNode; }
+
+bool TSCENE3D::PrepareDragList(e3_COLLECTION** list, e3_NODE* first, bool all)
+{
+    if (*list)
+        (*list)->DeleteAll();
+    if (!selection->count)
+        return false;
+    if (!*list)
+        *list = e3_COLLECTION::Create(10, 10);
+    const auto followsAnother = [this](const e3_NODE* node) {
+        while ((node = node->parent) && node != this)
+            if (node->flags & e3_FLAG_SELECTED)
+                return true;
+        return false;
+    };
+    for (e3_NODE* node : e3Each<e3_NODE>(selection))
+        if (all || !followsAnother(node))
+            (*list)->Insert(node);
+    if (const int place = first ? (*list)->IndexOf(first) : -1; place > 0) {
+        (*list)->AtDelete(place);
+        (*list)->AtInsert(0, first);
+    }
+    return true;
+}
