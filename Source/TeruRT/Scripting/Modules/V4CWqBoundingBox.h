@@ -19,6 +19,11 @@ protected:
     int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override; // does nothing
 
 private:
+    QxCore::LiveObject* Center() const;
+    QxCore::LiveObject* Max() const;
+    QxCore::LiveObject* Min() const;
+    QxCore::String ToString(Rest);
+
     const QxCore::InterfacePtr<V4CWqVector3> center;
     const QxCore::InterfacePtr<V4CWqVector3> max;
     const QxCore::InterfacePtr<V4CWqVector3> min;

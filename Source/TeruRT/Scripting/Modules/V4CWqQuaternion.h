@@ -5,6 +5,9 @@
 #include "Math/E3GCQuat.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
+// Members of script classes may take quaternions.
+bool Read(const QxCore::Variant& in, QUAT& out);
+
 class V4CWqQuaternion final : public V4CWqObject
 {
 public:
@@ -19,5 +22,10 @@ protected:
     int Construct(const QxCore::Array& args) override;
 
 private:
+    Answer<QxCore::InterfacePtr<V4CWqQuaternion>> Interpolate(QxCore::Variant other,
+                                                              QxCore::Variant part);
+    QxCore::ErrorCode InterpolateInPlace(QxCore::Variant other, QxCore::Variant part);
+    void Normalize(Rest) { value.Normalize(); }
+
     QUAT value;
 };
