@@ -267,6 +267,9 @@ TEST_F(Clips, BeginWithADefaultOneForTheFirstKeys)
     EXPECT_EQ(move->AddRange(nullptr), keys);
     EXPECT_THAT(log.Take(), ElementsAre(MESSAGE{"c", e3_MSG_RANGEADDED, Word(keys)}));
 
+    scene->firstChild->ActivateRange(nullptr);
+    EXPECT_EQ(move->activeRange, nullptr) << "no clip: the keys rest";
+
     EXPECT_TRUE(move->DelRange(keys));
     EXPECT_EQ(move->activeRange, nullptr);
     EXPECT_EQ(move->ranges, nullptr);

@@ -282,7 +282,7 @@ bool e3_GENERIC::ActivateRange(e3_MAINRANGE* mainRange)
         return false;
     for (const e3_PTR<e3_BASECONTROL>& controller : HoldControllers()) {
         e3_RANGE* range = controller->GetRange(mainRange);
-        if (range || !(mainRange->flags & e3_MAINRANGE_KEEPOTHERS))
+        if (range || !mainRange || !(mainRange->flags & e3_MAINRANGE_KEEPOTHERS))
             controller->ActivateRange(range);
     }
     return true;
