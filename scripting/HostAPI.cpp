@@ -104,6 +104,8 @@ bool HiliteAPI::next(HiliteAPIData* data, HiliteRange& range)
 
 bool ParserAPI::enablePreProcessor(bool on) { return std::exchange(engine.commentDirectives, on); }
 
+bool ParserAPI::enableIncludes(bool on) { return std::exchange(engine.includesAllowed, on); }
+
 const String& ParserAPI::getIncludePath() const { return engine.includePath; }
 
 void ParserAPI::setIncludePath(const String& path) const

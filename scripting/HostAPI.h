@@ -118,7 +118,11 @@ class ParserAPI : public API
 public:
     explicit ParserAPI(RealEngine& engine) : API(API_PARSER, engine) {}
 
-    bool enablePreProcessor(bool on); // what it was
+    // Both answer what it was. Without includes a script that names a file ends in error 53, as a
+    // host may want it for scripts that come with a model.
+    bool enablePreProcessor(bool on);
+    bool enableIncludes(bool on);
+
     const QxCore::String& getIncludePath() const;
     void setIncludePath(const QxCore::String& path) const;
     ScopeNode*

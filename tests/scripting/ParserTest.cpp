@@ -343,6 +343,11 @@ TEST_F(Directives, IncludedFilesAreReadInPlace)
               "42");
     folder.Write("b.js", "x = ");
     EXPECT_EQ(parse(include("b.js", "1")), "=(x,1)");
+
+    auto* const parser = static_cast<ParserAPI*>(engine->getAPI(API_PARSER));
+    EXPECT_TRUE(parser->enableIncludes(false));
+    EXPECT_EQ(codeOf(include("b.js", "1")), 53) << "a host may refuse files to scripts";
+    EXPECT_FALSE(parser->enableIncludes(true));
 }
 
 TEST_F(Directives, FilesThatIncludeEachOtherEndInAnError)
