@@ -1,6 +1,5 @@
 // The properties of a node: as numbered parameters, in files and in copies.
 #include "Animation/E3GCControl.h"
-#include "common/Saturate.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
@@ -34,12 +33,6 @@ constexpr e3_PROPERTY<e3_NODE> ROWS[] = {
     {0, &e3_NODE::drawBias, 0x1008, 0, e3_PROPERTY_LONG | e3_PROPERTY_NOTCOPIED},
 };
 constexpr e3_PROPERTYTABLE<e3_NODE> PROPERTIES(ROWS);
-
-uint32_t PackColor(const POINT3D& color)
-{
-    const auto part = [](float c) { return std::clamp(Saturate<int>(c * 255), 0, 0xFF); };
-    return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
-}
 
 } // namespace
 

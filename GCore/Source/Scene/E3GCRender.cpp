@@ -1,8 +1,8 @@
 #include "Scene/E3GCRender.h"
 
-#include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCError.h"
+#include "Graph/E3GCPalette.h"
 #include "Math/E3GCPoint.h"
 
 #include <algorithm>
@@ -100,7 +100,5 @@ uint32_t UnifyColorI(e3_WORD value, e3_VALUETYPE type)
 {
     if (type != e3_VALUE_POINT3D)
         return static_cast<uint32_t>(value);
-    const auto& color = *reinterpret_cast<const POINT3D*>(value);
-    return Saturate<uint8_t>(color.x * 255) | Saturate<uint8_t>(color.y * 255) << 8 |
-           Saturate<uint8_t>(color.z * 255) << 16;
+    return PackColor(*reinterpret_cast<const POINT3D*>(value));
 }

@@ -1,6 +1,7 @@
 // What overlays and sprites draw in a view without building meshes.
 #include "common/Saturate.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
@@ -37,17 +38,6 @@ uint32_t Shaded(uint32_t color, float shade)
     return shaded;
 }
 
-uint32_t Packed(const POINT3D& color)
-{
-    return Saturate<uint8_t>(color.x * 255) | Saturate<uint8_t>(color.y * 255) << 8 |
-           Saturate<uint8_t>(color.z * 255) << 16;
-}
-
-POINT3D Parts(uint32_t color)
-{
-    return {(color & 0xFF) / 255.0f, (color >> 8 & 0xFF) / 255.0f, (color >> 16 & 0xFF) / 255.0f};
-}
-
 // Corners differ in one bit.
 constexpr int BOXEDGES[12][2] = {{0, 1}, {1, 3}, {2, 3}, {2, 0}, {4, 5}, {5, 7},
                                  {6, 7}, {6, 4}, {0, 4}, {1, 5}, {2, 6}, {3, 7}};
@@ -74,7 +64,7 @@ void e3_VIEWPORT::g_DrawPoints(const POINT3D* points, const uint32_t* colors, in
 
 void e3_VIEWPORT::g_DrawMarker(const POINT3D* point, uint32_t color)
 {
-    const POINT3D parts = Parts(color);
+    const POINT3D parts = UnpackColor(color);
     PaintBall(point, &parts);
 }
 
@@ -145,7 +135,7 @@ void e3_VIEWPORT::DrawArrow(const POINT3D& tip, const POINT3D& direction, float 
         RotatePoints3d(&turn, &first, &rim[k], 1);
     }
     for (int k = 0; k < SIDES; ++k)
-        g_DrawTriangle(&tip, &rim[k], &rim[k + 1], Packed(color));
+        g_DrawTriangle(&tip, &rim[k], &rim[k + 1], PackColor(color));
 }
 
 namespace
@@ -289,7 +279,7 @@ private:
     void DrawScaleHandles()
     {
         for (int axis = 0; axis < 3; ++axis) {
-            const POINT3D color = Parts(GetColor(1 << axis));
+            const POINT3D color = UnpackColor(GetColor(1 << axis));
             viewport.PaintBall(&points[1 + axis], &color);
         }
         DrawLines(axc::BANDS);
