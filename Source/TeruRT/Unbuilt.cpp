@@ -17,18 +17,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 
 // clang-format off: a line each
 
-#pragma weak _ZTV19V4CEdgeEndpointSnap
-#pragma weak _ZTI19V4CEdgeEndpointSnap
-#pragma weak _ZTS19V4CEdgeEndpointSnap
-#pragma weak _ZTV19V4CEdgeMidpointSnap
-#pragma weak _ZTI19V4CEdgeMidpointSnap
-#pragma weak _ZTS19V4CEdgeMidpointSnap
-#pragma weak _ZTV11V4CEdgeSnap
-#pragma weak _ZTI11V4CEdgeSnap
-#pragma weak _ZTS11V4CEdgeSnap
-#pragma weak _ZTV12V4CFreePoint
-#pragma weak _ZTI12V4CFreePoint
-#pragma weak _ZTS12V4CFreePoint
 #pragma weak _ZTV22V4CMeasureCommandState
 #pragma weak _ZTI22V4CMeasureCommandState
 #pragma weak _ZTS22V4CMeasureCommandState
@@ -44,15 +32,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV16V4CRenderContext
 #pragma weak _ZTI16V4CRenderContext
 #pragma weak _ZTS16V4CRenderContext
-#pragma weak _ZTV20V4CSilhoutteEdgeSnap
-#pragma weak _ZTI20V4CSilhoutteEdgeSnap
-#pragma weak _ZTS20V4CSilhoutteEdgeSnap
-#pragma weak _ZTV7V4CSnap
-#pragma weak _ZTI7V4CSnap
-#pragma weak _ZTS7V4CSnap
-#pragma weak _ZTV15V4CSnapObserver
-#pragma weak _ZTI15V4CSnapObserver
-#pragma weak _ZTS15V4CSnapObserver
 #pragma weak _ZTV15V4CTeruInstance
 #pragma weak _ZTI15V4CTeruInstance
 #pragma weak _ZTS15V4CTeruInstance
@@ -644,34 +623,7 @@ WEAK auto V4CMeasureSprite::HitTest(e3_HITTEST *, const MATRIX3D *) -> bool { Un
 WEAK auto V4CMeasureSprite::Render(e3_VIEWPORT *, e3_NODE *, e3_CONTEXT *) -> bool { Unbuilt(); return {}; }
 
 // --- V4CSnap
-WEAK auto V4CSnap::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
 WEAK auto V4CSnap::InferenceTest(const RAY3D *, float, const e3_HITTESTITEM *, e3_NODE *, const V4CSnapObserver *, bool) -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-WEAK V4CSnap::V4CSnap(V4CSnap::V4CSnapType type, std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : mType(type), mGeometry(std::move(geometry)), mNode(node), mNormal(normal) {}
-WEAK V4CSnap::V4CSnap(const V4CSnap & other) : mType(other.mType) {}
-
-// --- V4CEdgeSnap
-WEAK V4CEdgeSnap::V4CEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & point, const POINT3D & normal) : V4CSnap(kEdge, std::move(geometry), node, normal), mPoint(point) {}
-WEAK auto V4CEdgeSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-
-// --- V4CEdgeEndpointSnap
-WEAK V4CEdgeEndpointSnap::V4CEdgeEndpointSnap(std::unique_ptr<V4CSnapGeometry> geometry, bool firstEnd, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdgeEndpoint, std::move(geometry), node, normal), mFirstEnd(firstEnd) {}
-WEAK auto V4CEdgeEndpointSnap::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
-WEAK auto V4CEdgeEndpointSnap::GetSnapPoint() const -> POINT3D { Unbuilt(); return {}; }
-WEAK auto V4CEdgeEndpointSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-
-// --- V4CFreePoint
-WEAK V4CFreePoint::V4CFreePoint(const POINT3D & point, e3_NODE * node, const POINT3D & normal, const POINT3D & faceCorner) : V4CSnap(kFreePoint, nullptr, node, normal), mPoint(point), mFaceCorner(faceCorner) {}
-WEAK auto V4CFreePoint::Draw(const char *, V4CTransientGraphics *, TSCENE3D *, bool) const -> void { Unbuilt(); }
-WEAK auto V4CFreePoint::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-
-// --- V4CEdgeMidpointSnap
-WEAK V4CEdgeMidpointSnap::V4CEdgeMidpointSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdgeEndpoint, std::move(geometry), node, normal) {}
-WEAK auto V4CEdgeMidpointSnap::GetSnapPoint() const -> POINT3D { Unbuilt(); return {}; }
-WEAK auto V4CEdgeMidpointSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-
-// --- V4CSilhoutteEdgeSnap
-WEAK V4CSilhoutteEdgeSnap::V4CSilhoutteEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE * node, const POINT3D & normal) : V4CSnap(kEdge, std::move(geometry), node, normal) {}
-WEAK auto V4CSilhoutteEdgeSnap::Copy() const -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
 
 // --- V4CMeasureCommandState
 WEAK V4CMeasureCommandState::V4CMeasureCommandState(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : mRenderContext(context), mScene(scene), mInstance(instance) {}
@@ -719,11 +671,6 @@ WEAK auto V4CMeasureEventHandler::IsMeasurementActive() const -> bool { Unbuilt(
 WEAK auto V4CMeasureEventHandler::IsMarkupSelected() const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
 WEAK auto V4CMeasureEventHandler::UpdateMeasureSettings() -> void { Unbuilt(); }
 WEAK auto V4CMeasureEventHandler::UpdatePreferences() -> void { Unbuilt(); }
-
-// --- V4CSnapObserver
-WEAK auto V4CSnapObserver::GetSnap(int) const -> V4CSnap * { Unbuilt(); return {}; }
-WEAK auto V4CSnapObserver::AddSnap(std::unique_ptr<V4CSnap>) -> void { Unbuilt(); }
-WEAK auto V4CSnapObserver::ProcessBackspace() -> void { Unbuilt(); }
 
 // --- V4CZQSnapObserver
 WEAK V4CZQSnapObserver::V4CZQSnapObserver(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : V4CSnapObserver(instance), mRenderContext(context), mScene(scene) {}

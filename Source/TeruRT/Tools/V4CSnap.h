@@ -66,7 +66,8 @@ protected:
 class V4CEdgeSnap final : public V4CSnap
 {
 public:
-    V4CEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE* node, const POINT3D& point,
+    // The point may be one of the geometry, which is moved first: so it is copied.
+    V4CEdgeSnap(std::unique_ptr<V4CSnapGeometry> geometry, e3_NODE* node, POINT3D point,
                 const POINT3D& normal);
     POINT3D GetSnapPoint() const override { return mPoint; }
     std::unique_ptr<V4CSnap> Copy() const override;

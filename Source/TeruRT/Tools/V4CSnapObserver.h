@@ -32,4 +32,10 @@ public:
 
 protected:
     explicit V4CSnapObserver(V4CTeruInstance* instance) : V4CSelectObserver(instance) {}
+
+    void DropCurrentSnap();
+
+    // The current snap that was given up last. The measure tool may still be working with it, so it
+    // lives until the next mouse event.
+    std::unique_ptr<V4CSnap> mDroppedSnap;
 };
