@@ -68,9 +68,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV16V4CWqBoundingBox
 #pragma weak _ZTI16V4CWqBoundingBox
 #pragma weak _ZTS16V4CWqBoundingBox
-#pragma weak _ZTV11V4CWqCamera
-#pragma weak _ZTI11V4CWqCamera
-#pragma weak _ZTS11V4CWqCamera
 #pragma weak _ZTV16V4CWqCameraEvent
 #pragma weak _ZTI16V4CWqCameraEvent
 #pragma weak _ZTS16V4CWqCameraEvent
@@ -378,16 +375,6 @@ WEAK V4CWqBoundingBox::V4CWqBoundingBox(const BOX3D & box) : V4CWqObject(Class()
 WEAK V4CWqBoundingBox::~V4CWqBoundingBox() {}
 WEAK auto V4CWqBoundingBox::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
 
-// --- V4CWqCamera
-WEAK auto V4CWqCamera::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqCamera::V4CWqCamera(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
-WEAK V4CWqCamera::~V4CWqCamera() {}
-WEAK auto V4CWqCamera::GetCamera() const -> e3_CAMERA * { Unbuilt(); return {}; }
-WEAK auto V4CWqCamera::GetUserFOV() const -> double { Unbuilt(); return {}; }
-WEAK auto V4CWqCamera::SetUserFOV(double) -> void { Unbuilt(); }
-WEAK auto V4CWqCamera::GetBindingSizeInPoints(double, double) const -> double { Unbuilt(); return {}; }
-WEAK auto V4CWqCamera::UpdateCameraParameters(double, double) -> void { Unbuilt(); }
-
 // --- V4CWqCollection
 WEAK auto V4CWqCollection::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqCollection::V4CWqCollection(V4CTeruInstance * instance, V4CWqCollection::Kind kind) : V4CWqObject(Class(), instance), kind(kind) {}
@@ -523,19 +510,6 @@ WEAK V4CWqMesh::V4CWqMesh(V4CWqClass & type, V4CTeruInstance * instance, e3_NODE
 // --- V4CWqClippingPlane
 WEAK auto V4CWqClippingPlane::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqClippingPlane::V4CWqClippingPlane(V4CTeruInstance * instance, e3_NODE * node) : V4CWqMesh(Class(), instance, node) {}
-
-// --- V4CWqNavigationEventHandler
-WEAK V4CWqNavigationEventHandler::V4CWqNavigationEventHandler(V4CTeruInstance * instance) : V4CInstanceObject(instance) {}
-WEAK auto V4CWqNavigationEventHandler::OnToolEvent(const V4CWqToolEvent &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::OnCameraEvent(const V4CWqCameraEvent &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::Init() -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::RotateLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::PanLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::ZoomLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::WalkLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::StrafeLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqNavigationEventHandler::TiltLogic(const V4CWqMouseEvent &, V4CNavInfo &) -> void { Unbuilt(); }
 
 // --- V4CWqQuaternion
 WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

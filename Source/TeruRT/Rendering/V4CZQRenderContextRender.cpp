@@ -105,6 +105,7 @@ void V4CZQRenderContext::Render()
         GdkDrawable* const window = childWindow ? Gdk_Window(childWindow, 0) : nullptr;
         tagRECT rect{0, 0, static_cast<int>(renderWidth), static_cast<int>(renderHeight)};
         if (CanPaint()) {
+            viewport->lensValid = false; // scripts move cameras without telling anybody
             scene->Render(viewport, window, &rect, context, SCENE_RENDER_FORCE);
         } else if (window) {
             GdkColor gray{0, 127, 127, 127};
