@@ -197,7 +197,7 @@ void MoveCamera(benchmark::State& state)
     struct LENS : PLENS {
     } lens;
     lens.eye = {0, 0, 100};
-    view.lens = &lens;
+    view.lens = e3Share(&lens);
     Measure(
         state, [&] { mesh->FlushGeometryCache(e3_CACHE_ONCAMERA); },
         [&] { return mesh->UpdateGeometryCache(OUTLINES, nullptr, &view, nullptr) == 1; });

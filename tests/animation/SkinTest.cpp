@@ -72,7 +72,7 @@ protected:
 TEST_F(Skin, CollectsWeightsByTheirFlags)
 {
     e3_NODE *const bone = AddBone(), *const other = AddBone(), *const listing = AddBone();
-    static_cast<e3_BONE*>(listing->object)->text.Set(L"arm");
+    static_cast<e3_BONE*>(listing->object.get())->text.Set(L"arm");
     EXPECT_FALSE(skin->AddVertexWeight(8, bone, 1));
     EXPECT_FALSE(skin->AddVertexWeight(0, nullptr, 1));
     EXPECT_TRUE(skin->AddVertexWeight(0, bone, 0.5f));
@@ -356,7 +356,8 @@ protected:
     {
         loaded = LoadTree(file, scene, &context);
         auto* const top = dynamic_cast<e3_NODE*>(loaded.get());
-        return top && top->firstChild ? dynamic_cast<e3_SKIN*>(top->firstChild->object) : nullptr;
+        return top && top->firstChild ? dynamic_cast<e3_SKIN*>(top->firstChild->object.get())
+                                      : nullptr;
     }
 
     e3_PTR<e3_REFSOURCE> loaded;

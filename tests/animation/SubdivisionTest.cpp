@@ -349,7 +349,8 @@ TEST_F(Subdivision, ComesBackFromAFile)
         node->SetObject(Over(cube, level).get());
         const std::vector<uint8_t> file = SaveTree(node);
         const e3_PTR<e3_REFSOURCE> loaded = LoadTree(file, scene, &context);
-        auto* const smooth = dynamic_cast<e3_SUBD*>(dynamic_cast<e3_NODE*>(loaded.get())->object);
+        auto* const smooth =
+            dynamic_cast<e3_SUBD*>(dynamic_cast<e3_NODE*>(loaded.get())->object.get());
         ASSERT_TRUE(smooth);
         EXPECT_EQ(smooth->GetParam(e3_PARAM_SUBDLEVEL, 0, e3_VALUE_INT), e3_WORD(level));
         EXPECT_EQ(smooth->GetNumberOfFaces(nullptr), level == 2 ? 96u : 384u);

@@ -414,7 +414,7 @@ TEST(Bone, IsPickedByTheEdgesOfItsSpindle)
     bone->tail = {0, 0, 10};
     TestViewport viewport;
     LineLens lens;
-    viewport.lens = &lens;
+    viewport.lens = e3Share<CAMERATRANSFORM>(&lens);
     e3_HITTEST pick;
     pick.viewport = &viewport;
     EXPECT_FALSE(bone->HitTest(&pick, nullptr));

@@ -54,7 +54,7 @@ protected:
     IconScene()
     {
         view.driver = driver;
-        view.cameraNode = camera;
+        view.cameraNode = e3Share(camera);
         scene->showLights = true;
         scene->AddChild(camera);
     }

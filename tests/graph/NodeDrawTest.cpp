@@ -44,7 +44,10 @@ protected:
         return nodes;
     }
 
-    static TestObject* Object(e3_NODE* node) { return static_cast<TestObject*>(node->object); }
+    static TestObject* Object(e3_NODE* node)
+    {
+        return static_cast<TestObject*>(node->object.get());
+    }
 
     RunningEngine engine;
     e3_PTR<TestScene> scene{new TestScene};
@@ -208,7 +211,7 @@ TEST_F(NodeDraw, CollectsEveryHitOrKeepsTheNearest)
     e3_NODE* far = Add(scene.get(), e3_TYPE_RENDERABLE, 0);
     e3_NODE* camera = Add(scene.get(), e3_TYPE_CAMERA, 0);
     Add(camera, e3_TYPE_RENDERABLE, 0); // goes with the camera that the view looks through
-    viewport.cameraNode = camera;
+    viewport.cameraNode = e3Share(camera);
     Object(far)->depth = 2;
 
     e3_HITTEST pick;

@@ -139,8 +139,8 @@ TEST_F(NodeStream, ComesBackFromAFileAsItWas)
     EXPECT_STREQ(text, "text");
     EXPECT_EQ(leaf->GetParam(0x7001, 0, e3_VALUE_OBJECT),
               node->lastChild->GetParam(0x7001, 0, e3_VALUE_OBJECT));
-    EXPECT_EQ(static_cast<CAMERA3D*>(leaf->object)->targetNode, node);
-    EXPECT_EQ(static_cast<LIGHT3D*>(node->lastChild->object)->targetNode, leaf);
+    EXPECT_EQ(static_cast<CAMERA3D*>(leaf->object.get())->targetNode, node);
+    EXPECT_EQ(static_cast<LIGHT3D*>(node->lastChild->object.get())->targetNode, leaf);
     EXPECT_TRUE(leaf->GetController(e3_PROPERTIES(210)));
     EXPECT_EQ(SaveTree(node), file);
     EXPECT_TRUE(context.messages.empty());
@@ -154,8 +154,8 @@ TEST_F(NodeStream, KeepsAPartThatIsLookedAtBeforeItsTurn)
     e3_NODE* const group = top->CreateChild(0, nullptr, nullptr);
     e3_NODE* const part = group->CreateChild(0, nullptr, nullptr);
     e3_NODE* const lamp = part->CreateChild(0, nullptr, "e3_light");
-    static_cast<CAMERA3D*>(view->object)->SetTargetNode(part);
-    static_cast<LIGHT3D*>(lamp->object)->SetTargetNode(group);
+    static_cast<CAMERA3D*>(view->object.get())->SetTargetNode(part);
+    static_cast<LIGHT3D*>(lamp->object.get())->SetTargetNode(group);
     part->SetNameA("part");
     const e3_PTR<e3_REFSOURCE> loaded = LoadTree(SaveTree(top.get()), scene.get(), &context);
     auto* const node = dynamic_cast<e3_NODE*>(loaded.get());

@@ -108,7 +108,7 @@ TEST_F(SpriteStream, KeepsEverything)
     const auto top = LoadTree(file, scene.get(), &context);
     auto* const node = dynamic_cast<e3_NODE*>(top.get());
     ASSERT_TRUE(node);
-    auto* const copy = dynamic_cast<TSPRITE*>(node->object);
+    auto* const copy = dynamic_cast<TSPRITE*>(node->object.get());
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->name.Compare(L"Leader"), 0);
     EXPECT_EQ(copy->text.Compare(L"Länge"), 0);
@@ -190,7 +190,7 @@ TEST_F(SpriteStream, SurvivesDamage)
                 damaged[i] ^= 0xFF;
             const auto top = LoadTree(damaged, scene.get(), &context);
             const auto* const node = dynamic_cast<e3_NODE*>(top.get());
-            auto* const copy = node ? dynamic_cast<TSPRITE*>(node->object) : nullptr;
+            auto* const copy = node ? dynamic_cast<TSPRITE*>(node->object.get()) : nullptr;
             if (!copy)
                 continue;
             copy->Update(&viewport);

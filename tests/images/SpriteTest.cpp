@@ -48,7 +48,7 @@ class View : public e3_VIEWPORT
 public:
     View()
     {
-        lens = &pixels;
+        lens = e3Share(&pixels);
         driver = &recorder;
         width = 640;
         height = 480;

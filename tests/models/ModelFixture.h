@@ -34,7 +34,7 @@ protected:
         std::vector<TOBJ3D*> meshes;
         for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
             if (node->CastObject(e3_TYPE_MESH))
-                meshes.push_back(static_cast<TOBJ3D*>(node->object));
+                meshes.push_back(static_cast<TOBJ3D*>(node->object.get()));
         return meshes;
     }
 

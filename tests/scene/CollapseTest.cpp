@@ -154,7 +154,7 @@ protected:
     }
     float Weight(uint32_t point, int bone)
     {
-        return static_cast<e3_SKIN*>(node->object)->GetBoneWeight(point, bones[bone]);
+        return static_cast<e3_SKIN*>(node->object.get())->GetBoneWeight(point, bones[bone]);
     }
 
     const e3_PTR<TOBJ3D> mesh =

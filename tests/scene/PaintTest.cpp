@@ -250,7 +250,7 @@ TEST_F(Frame, IsLitByTheSceneOrByAScheme)
     scene->bounds = {{1, 2, 3}, {3, 6, 11}};
     scene->SetLight(LIGHT_SCHEME_WHITE);
     const auto* const node = static_cast<e3_NODE*>(scene->lights->At(0));
-    const POINT3D place = static_cast<LIGHT3D*>(node->object)->position;
+    const POINT3D place = static_cast<LIGHT3D*>(node->object.get())->position;
     EXPECT_LT((place - POINT3D(11.0509f, 10.7882f, 9.2627f)).Length(), 1e-3);
 }
 

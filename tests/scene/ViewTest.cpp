@@ -28,7 +28,7 @@ protected:
         scene->CheckLens(viewport, nullptr);
         scene->GetCameraPoints(viewport->cameraNode, eye, target, up, nullptr);
     }
-    CAMERA3D* Camera() const { return static_cast<CAMERA3D*>(viewport->cameraNode->object); }
+    CAMERA3D* Camera() const { return static_cast<CAMERA3D*>(viewport->cameraNode->object.get()); }
 
     e3_PTR<TSCENE3D> scene{new TSCENE3D(nullptr)};
     e3_NODE* part = nullptr;
@@ -154,8 +154,8 @@ TEST_F(View, HearsWhenItsCameraMovesAndForgetsItWhenItEnds)
     e3_NODE* const other = scene->NewCamera(true, false);
     scene->SetActiveCamera(other, viewport, false);
     e3_NODE* const followed = scene->CreateChild(0, nullptr, nullptr);
-    static_cast<CAMERA3D*>(other->object)->SetTargetNode(followed);
-    static_cast<CAMERA3D*>(other->object)->Notify(e3_MSG_PROPERTIES, 0);
+    static_cast<CAMERA3D*>(other->object.get())->SetTargetNode(followed);
+    static_cast<CAMERA3D*>(other->object.get())->Notify(e3_MSG_PROPERTIES, 0);
     viewport->lensValid = true;
     followed->SetMatrix(&moved, false);
     EXPECT_FALSE(viewport->lensValid);

@@ -17,7 +17,7 @@ protected:
         viewport = scene->CreateViewport(nullptr, 0, 0, e3_VIEWPORT_MODEL);
         viewport->driver = driver.get();
         scene->SetViewSize(viewport, 400, 300, true);
-        auto* const camera = static_cast<CAMERA3D*>(viewport->cameraNode->object);
+        auto* const camera = static_cast<CAMERA3D*>(viewport->cameraNode->object.get());
         camera->origin = {6, -9, 7};
         camera->target = {0, 0, 0};
         camera->up = {6, -9, 8};

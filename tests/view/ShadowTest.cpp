@@ -194,7 +194,7 @@ TEST(DropShadow, FollowsTheModelAndItsSettings)
     scene->ShowDropShadow(true);
     EXPECT_EQ(scene->dropShadow, shadow);
 
-    const POINT3D* corners = static_cast<TOBJ3D*>(shadow->node->object)->points;
+    const POINT3D* corners = static_cast<TOBJ3D*>(shadow->node->object.get())->points;
     EXPECT_EQ(corners[0], POINT3D(-3.5f, -3.5f, -3.02f));
     EXPECT_EQ(corners[2], POINT3D(5.5f, 5.5f, -3.02f));
     EXPECT_DOUBLE_EQ(shadow->projection.m[0][0], 512 / 9.);

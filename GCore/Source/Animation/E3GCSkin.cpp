@@ -16,7 +16,7 @@ namespace
 constexpr float HIGHESTWEIGHT = 128;
 constexpr double LOWESTWEIGHT = 1e-6; // after normalising; below, a weight goes
 
-const e3_BONE* GetBone(const e3_NODE* node) { return dynamic_cast<e3_BONE*>(node->object); }
+const e3_BONE* GetBone(const e3_NODE* node) { return dynamic_cast<e3_BONE*>(node->object.get()); }
 
 // Such a bone has weights only at the vertices that it lists itself.
 bool ListsVertices(const e3_NODE* node)

@@ -261,10 +261,9 @@ bool e3_NODE::SetObject(e3_OBJECT* payload)
     if (payload == object)
         return true;
     const e3_PTR<e3_NODE> self = e3Share(this);
-    e3_PTR<e3_OBJECT> old(object);
-    if (old)
-        old->RemoveRefTarget(this);
-    object = e3Share(payload).release();
+    if (object)
+        object->RemoveRefTarget(this);
+    e3_PTR<e3_OBJECT> old = std::exchange(object, e3Share(payload));
     if (object)
         object->AddRefTarget(this);
     Notify(e3_MSG_OBJECTREPLACED, reinterpret_cast<e3_WORD>(old.get()));
@@ -277,7 +276,7 @@ bool e3_NODE::SetObject(e3_OBJECT* payload)
 
 e3_OBJECT* e3_NODE::CastObject(e3_TYPE type)
 {
-    return object && object->IsTypeOf(type) ? object : nullptr;
+    return object && object->IsTypeOf(type) ? object.get() : nullptr;
 }
 
 bool e3_NODE::AddModifier(const char* className)

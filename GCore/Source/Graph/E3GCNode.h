@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "Graph/E3GCGeneric.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "View/E3GCRenderSpec.h"
@@ -135,7 +136,7 @@ public:
     std::unique_ptr<MATRIX3D> extraMatrix; // null means the identity, or none
     std::unique_ptr<MATRIX3D> localMatrix;
     std::unique_ptr<MATRIX3D> restMatrix; // in the world
-    e3_OBJECT* object = nullptr;          // one reference
+    e3_PTR<e3_OBJECT> object;             // SetObject changes it, so that the node listens
     BOX3D bounds;                         // of the subtree, in the space of the node's children
     bool boundsValid = false;             // UpdateBoundingBox makes it so
     uint32_t wireColor = 0;               // 0x00BBGGRR

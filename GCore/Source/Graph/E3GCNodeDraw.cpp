@@ -254,7 +254,7 @@ void e3_NODE::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
 {
     if (pick->flags & e3_HIT_LABELONLY)
         return;
-    const e3_NODE* camera = pick->viewport ? pick->viewport->cameraNode : nullptr;
+    const e3_NODE* camera = pick->viewport ? pick->viewport->cameraNode.get() : nullptr;
     WalkTree(
         this, matrix, [](e3_NODE* node) { return node->ChooseChild(true); },
         [&](const TreeLevel& level) {

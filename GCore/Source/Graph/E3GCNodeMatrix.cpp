@@ -151,6 +151,6 @@ void e3_NODE::NotifyChildsAboutTMChange()
             const e3_PTR<e3_NODE> held = e3Share(node);
             tell(node);
             if (scene && node->CastObject(e3_TYPE_CAMERA))
-                scene->OnCameraChanged(static_cast<e3_CAMERA*>(node->object), node);
+                scene->OnCameraChanged(static_cast<e3_CAMERA*>(node->object.get()), node);
         });
 }

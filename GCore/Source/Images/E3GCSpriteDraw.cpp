@@ -192,7 +192,7 @@ bool TSPRITE::HitTest(e3_HITTEST* hit, const MATRIX3D*)
         hit->hit.depth = labelDepth;
         return true;
     }
-    e3_LENS* const lens = hit->viewport ? hit->viewport->lens : nullptr;
+    e3_LENS* const lens = hit->viewport ? hit->viewport->lens.get() : nullptr;
     if (hit->flags & e3_HIT_LABELONLY || !lens)
         return false;
 

@@ -69,12 +69,7 @@ e3_SCENE::~e3_SCENE() = default;
 TSCENE3D::TSCENE3D(CREATESCENESTRUCT* info)
 {
     scene = this;
-    if (info && info->render) {
-        render = info->render;
-        render->AddRef();
-    } else {
-        render = new RENDER(nullptr);
-    }
+    render = info && info->render ? e3Share(info->render) : e3Take(new RENDER(nullptr));
     colors = render->colors;
     viewAngles = {render->viewAngle1, render->viewAngle2, 0};
     sortQueue = e3_COLLECTION::Create(128, 128);
@@ -153,7 +148,6 @@ TSCENE3D::~TSCENE3D()
         if (list)
             list->Release();
     arena->Release();
-    render->Release();
 }
 
 void TSCENE3D::DeleteThis() { delete this; }
@@ -292,7 +286,7 @@ void TSCENE3D::OnPostLoad01(const wchar_t* file)
 
 e3_NODE* TSCENE3D::GetDefaultCamera()
 {
-    return activeViewport ? activeViewport->cameraNode : nullptr;
+    return activeViewport ? activeViewport->cameraNode.get() : nullptr;
 }
 
 e3_CONTEXT* TSCENE3D::GetContext(e3_CONTEXT*) { return nullptr; }
@@ -314,7 +308,7 @@ e3_EXTENSION* TSCENE3D::GetUndoManager(bool create)
     constexpr int OLDEST = 4; // interface version
     if (undoManager || !create)
         return undoManager;
-    undoManager = api->CreateExtension("UNDOMGR");
+    undoManager = e3Take(api->CreateExtension("UNDOMGR"));
     if (!undoManager)
         api->Message(Lstr(83));
     else if (undoManager->GetInterfaceVersion() < OLDEST)
@@ -326,8 +320,7 @@ bool TSCENE3D::CloseUndoManager()
 {
     if (!undoManager)
         return false;
-    undoManager->Release();
-    undoManager = nullptr;
+    undoManager.reset();
     return true;
 }
 

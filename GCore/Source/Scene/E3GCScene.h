@@ -828,7 +828,8 @@ public:
     // length.
     static void CreateAxisMatrix(const MATRIX3D* matrix, float size, MATRIX3D& out);
 
-    // --- Files. What comes in is what joins nodeList, except nodes that the engine makes for itself.
+    // --- Files. What comes in is what joins nodeList, except nodes that the engine makes for
+    // itself.
     e3_NODE* GetFirstLoaded(uint32_t after); // a listNumber
 
     // Puts equal ones of the known materials in place of the scene's. Both lists count from first.
@@ -837,12 +838,12 @@ public:
     uint32_t sceneFlags = 0; // SCENE_FLAG; the node's own are in flags
     uint32_t lastListNumber = 0;
     int lockCount = 0;
-    e3_MEM* arena = nullptr;             // of Alloc; while a file is loaded, the load's own
-    e3_PTR<e3_MEM> fileMemory;           // of usedFiles
-    e3_NODE* currentNode = nullptr;      // of the selection
-    e3_EXTENSION* undoManager = nullptr; // one reference
+    e3_MEM* arena = nullptr;        // of Alloc; while a file is loaded, the load's own
+    e3_PTR<e3_MEM> fileMemory;      // of usedFiles
+    e3_NODE* currentNode = nullptr; // of the selection
+    e3_PTR<e3_EXTENSION> undoManager;
 
-    RENDER* render = nullptr;   // one reference
+    e3_PTR<RENDER> render;
     uint32_t* colors = nullptr; // the colour table inside render
     MATERIAL3D* defaultMaterial = nullptr;
     float unitScale = 0;   // metres for a unit; 0: unknown

@@ -34,7 +34,7 @@ std::unordered_map<const e3_MESH*, BONES> FindClaims(const TSCENE3D& scene)
     return claims;
 }
 
-TBONE3D* BoneOf(const e3_NODE* node) { return static_cast<TBONE3D*>(node->object); }
+TBONE3D* BoneOf(const e3_NODE* node) { return static_cast<TBONE3D*>(node->object.get()); }
 
 float PointToLineSegmentSquared(const POINT3D* p, const POINT3D* a, const POINT3D* b)
 {
@@ -122,7 +122,7 @@ void AddDistanceWeights(e3_SKIN& skin, const e3_MESH& mesh, const MATRIX3D& worl
 
 bool AddSkin(e3_NODE* node, const BONES& bones)
 {
-    const e3_PTR<e3_MESH> mesh = e3Share(static_cast<e3_MESH*>(node->object));
+    const e3_PTR<e3_MESH> mesh = e3Share(static_cast<e3_MESH*>(node->object.get()));
     MATRIX3D world;
     node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
     if (!node->AddModifier("e3_skin"))
@@ -146,7 +146,7 @@ bool FixBones(e3_NODE* meshNode)
     if (!meshNode->scene || !meshNode->CastObject(e3_TYPE_MESH))
         return false;
     const auto claims = FindClaims(*meshNode->scene);
-    const auto bones = claims.find(static_cast<e3_MESH*>(meshNode->object));
+    const auto bones = claims.find(static_cast<e3_MESH*>(meshNode->object.get()));
     return bones != claims.end() && AddSkin(meshNode, bones->second);
 }
 

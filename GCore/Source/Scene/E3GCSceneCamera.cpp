@@ -183,7 +183,7 @@ bool TSCENE3D::GetCameraPoints(e3_NODE* node, POINT3D& eye, POINT3D& target, POI
 
 e3_NODE* TSCENE3D::GetActiveCamera()
 {
-    return activeViewport ? activeViewport->cameraNode : nullptr;
+    return activeViewport ? activeViewport->cameraNode.get() : nullptr;
 }
 
 bool TSCENE3D::SetActiveCamera(e3_NODE* node, e3_VIEWPORT* viewport, bool)

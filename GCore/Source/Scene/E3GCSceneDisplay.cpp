@@ -2,8 +2,8 @@
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
-#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCObject.h"
+#include "Graph/E3GCPalette.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCViewport.h"
@@ -132,7 +132,7 @@ bool TSCENE3D::_IsShowBounds(e3_VIEWPORT* viewport)
 bool TSCENE3D::_IsShowHidden(e3_VIEWPORT* viewport, e3_NODE* node)
 {
     for (const e3_GENERIC* part : {static_cast<e3_GENERIC*>(node),
-                                   static_cast<e3_GENERIC*>(node ? node->object : nullptr)}) {
+                                   static_cast<e3_GENERIC*>(node ? node->object.get() : nullptr)}) {
         if (part && part->flags & e3_FLAG_ALWAYSSHOWHIDDEN)
             return true;
         if (part && part->flags & e3_FLAG_NEVERSHOWHIDDEN)

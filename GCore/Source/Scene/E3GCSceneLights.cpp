@@ -94,7 +94,7 @@ const std::vector<SCHEME>& Schemes()
 void TSCENE3D::AddLight(const POINT3D& direction, const POINT3D& color)
 {
     e3_NODE* const node = AddPointLight(POINT3D(), color);
-    auto* const light = static_cast<LIGHT3D*>(node->object);
+    auto* const light = static_cast<LIGHT3D*>(node->object.get());
     light->direction = direction;
     light->type = LIGHT_INFINITE;
 }

@@ -70,7 +70,8 @@ bool PaintWithModule(TSCENE3D& scene, const e3_BMPEXPORT& request, e3_CONTEXT* c
     if (!renderer || !renderer->Query(2))
         return false;
     renderer->SetTarget(request.picture, 0);
-    renderer->SetSource(&scene, scene.activeViewport ? scene.activeViewport->cameraNode : nullptr);
+    renderer->SetSource(&scene,
+                        scene.activeViewport ? scene.activeViewport->cameraNode.get() : nullptr);
     renderer->RenderPicture(context);
     return true;
 }
@@ -169,7 +170,7 @@ bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT* request, e3_CONTEXT* context)
         request->picture = nullptr;
     }
     if (temporary) {
-        const e3_PTR<e3_NODE> camera = e3Share(temporary->cameraNode);
+        const e3_PTR<e3_NODE> camera = temporary->cameraNode;
         request->viewport = nullptr;
         DeleteViewport(temporary, false);
         if (camera)

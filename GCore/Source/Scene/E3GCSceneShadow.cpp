@@ -136,7 +136,7 @@ void TSCENE3D::UpdateShadowSize()
     const POINT3D size = box.max - box.min, center = (box.min + box.max) / 2;
     const float side = 1.5f * std::max(size[across], size[along]);
 
-    auto* const mesh = static_cast<TOBJ3D*>(dropShadow->node->object);
+    auto* const mesh = static_cast<TOBJ3D*>(dropShadow->node->object.get());
     for (int i = 0; i < 4; ++i) {
         POINT3D& corner = mesh->points[i];
         corner[across] = center[across] + (i == 1 || i == 2 ? side : -side) / 2;

@@ -249,24 +249,19 @@ e3_PTR<e3_NODE> GetCamera(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scen
     return node;
 }
 
-template<class T> void Set(T*& place, e3_PTR<T> value)
-{
-    const e3_PTR<T> previous(std::exchange(place, value.release()));
-}
-
 void LoadViewportPart(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene,
                       e3_VIEWPORT& viewport, int id)
 {
     constexpr uint32_t MAXSIZE = 0x7FFF;
     switch (id) {
     case CHUNK_OWNCAMERA:
-        Set(viewport.ownCamera, GetCamera(stream, context, scene));
+        viewport.ownCamera = GetCamera(stream, context, scene);
         break;
     case CHUNK_VIEWLAYER:
-        Set(viewport.layer, e3GetReference<e3_LAYER>(stream, context));
+        viewport.layer = e3GetReference<e3_LAYER>(stream, context);
         break;
     case CHUNK_PARAMS:
-        Set(viewport.params, e3GetReference<e3_PARAM>(stream, context));
+        viewport.params = e3GetReference<e3_PARAM>(stream, context);
         break;
     case CHUNK_VIEWNAME:
         viewport.viewName.Load(stream);
@@ -381,7 +376,7 @@ E3RESULT MakeFirstView(TSCENE3D* scene, const e3_PTR<e3_NODE>& camera,
     if (!viewport)
         return E3_OUTOFMEMORY;
     if (ownCamera)
-        Set(viewport->ownCamera, ownCamera);
+        viewport->ownCamera = ownCamera;
     return 1;
 }
 
@@ -424,7 +419,7 @@ E3RESULT TSCENE3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
                                                                : CHUNK_VIEWPORT,
                        [&] { result = SaveViewport(stream, context, *viewport); });
     if (!withViews) {
-        put(activeViewport ? activeViewport->ownCamera : nullptr, CHUNK_OWNCAMERA);
+        put(activeViewport ? activeViewport->ownCamera.get() : nullptr, CHUNK_OWNCAMERA);
         put(GetActiveCamera(), CHUNK_CAMERA);
     }
     if (unitScale != 0)

@@ -261,7 +261,7 @@ void TSCENE3D::OnTextureReplaced(MATERIAL3D* material, bool wasTransparent, bool
     if (!isGenerated)
         WalkTree(this, [&](e3_NODE* node) {
             if (node->object && node->object->IsTypeOf(e3_TYPE_RENDERABLE)) {
-                auto* const object = static_cast<e3_RENDERABLE*>(node->object);
+                auto* const object = static_cast<e3_RENDERABLE*>(node->object.get());
                 if (object->IsMaterialUsed(material, 0))
                     object->FlushGeometryCache(e3_CACHE_ONLIGHT);
             }

@@ -53,12 +53,12 @@ e3_CAMERA* CameraOf(e3_NODE* node)
     return node ? static_cast<e3_CAMERA*>(node->CastObject(e3_TYPE_CAMERA)) : nullptr;
 }
 
-CAMERATRANSFORM* NewLens(e3_NODE* cameraNode)
+e3_PTR<CAMERATRANSFORM> NewLens(e3_NODE* cameraNode)
 {
     e3_CAMERA* const camera = CameraOf(cameraNode);
     if (camera && camera->IsOrtho())
-        return new OLENS;
-    return new PLENS;
+        return e3Take(new OLENS);
+    return e3Take(new PLENS);
 }
 
 } // namespace
@@ -161,10 +161,8 @@ void TSCENE3D::CheckLens(e3_VIEWPORT* viewport, e3_CONTEXT* context)
         return;
     const e3_CAMERA* const camera = CameraOf(viewport->cameraNode);
     if (viewport->lens && camera &&
-        viewport->lens->IsOrtho() != const_cast<e3_CAMERA*>(camera)->IsOrtho()) {
-        viewport->lens->Release();
-        viewport->lens = nullptr;
-    }
+        viewport->lens->IsOrtho() != const_cast<e3_CAMERA*>(camera)->IsOrtho())
+        viewport->lens.reset();
     if (!viewport->lens)
         viewport->lens = NewLens(viewport->cameraNode);
     CalcLens(viewport, context);
@@ -204,14 +202,14 @@ void TSCENE3D::SetViewSize(e3_VIEWPORT* viewport, int width, int height, bool fo
 e3_LENS* TSCENE3D::CreateLens(e3_NODE* cameraNode, int width, int height)
 {
     constexpr float NEAREST = 1e-10f; // nothing is too near
-    CAMERATRANSFORM* const lens = NewLens(cameraNode);
+    e3_PTR<CAMERATRANSFORM> lens = NewLens(cameraNode);
     cameraNode->Update(0);
     lens->floatScreen = true;
     lens->width = width;
     lens->height = height;
     lens->Compute(cameraNode, nullptr);
     lens->nearClip = NEAREST;
-    return lens;
+    return lens.release();
 }
 
 // --- From the world to the screen

@@ -20,8 +20,7 @@ e3_VIEWPORT* TSCENE3D::CreateViewport(e3_NODE* cameraNode, int width, int height
         const bool isEmpty = !GetVisibleCount();
         cameraNode = NewCamera(isEmpty, true);
         cameraNode->flags |= e3_FLAG_AUXILIARY;
-        cameraNode->AddRef();
-        viewport->ownCamera = cameraNode;
+        viewport->ownCamera = e3Share(cameraNode);
         viewport->SetCamera(cameraNode);
         if (!isEmpty) {
             SetViewSize(viewport, width, height, true);

@@ -19,7 +19,7 @@ const char* DRIVER_Error(const char* text)
 // Drivers ask by these numbers for settings that say how they should draw.
 uint32_t DRIVER_GetData(TSCENE3D* scene, uint32_t item)
 {
-    const RENDER* const settings = scene ? scene->render : nullptr;
+    const RENDER* const settings = scene ? scene->render.get() : nullptr;
     switch (item) {
     case 1:
         return settings ? settings->optionWord1 : 4096;

@@ -13,17 +13,13 @@
 
 #include <strings.h>
 
+e3_VIEWPORT::e3_VIEWPORT() = default;
+
 e3_VIEWPORT::~e3_VIEWPORT()
 {
     SetCamera(nullptr);
     for (e3_VIEWPORTSTEP* step : e3Each<e3_VIEWPORTSTEP>(steps))
         delete step;
-    for (e3_interface* held :
-         {static_cast<e3_interface*>(lens), static_cast<e3_interface*>(ownCamera),
-          static_cast<e3_interface*>(layer), static_cast<e3_interface*>(steps),
-          static_cast<e3_interface*>(params)})
-        if (held)
-            held->Release();
 }
 
 void e3_VIEWPORT::DeleteThis() { delete this; }
@@ -38,7 +34,7 @@ bool e3_VIEWPORT::IsTypeOf(const char* name)
 e3_WORD e3_VIEWPORT::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
     if (!params)
-        params = e3_PARAM::Create();
+        params = e3Take(e3_PARAM::Create());
     return params && params->SetParam(id, value, type);
 }
 
@@ -59,12 +55,8 @@ void e3_VIEWPORT::Invalidate()
 
 bool e3_VIEWPORT::SetCamera(e3_NODE* node)
 {
-    if (node)
-        node->AddRef();
-    e3_NODE* const previous = std::exchange(cameraNode, node);
+    const e3_PTR<e3_NODE> previous = std::exchange(cameraNode, e3Share(node));
     WatchCamera();
-    if (previous)
-        previous->Release();
     return true;
 }
 
@@ -112,7 +104,7 @@ int e3_VIEWPORT::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD)
 e3_VIEWPORTSTEP* e3_VIEWPORT::AddStep(int index)
 {
     if (!steps)
-        steps = e3_COLLECTION::Create(8, 8);
+        steps = e3Take(e3_COLLECTION::Create(8, 8));
     auto* const step = new e3_VIEWPORTSTEP;
     if (index < 0)
         steps->Insert(step);

@@ -57,7 +57,7 @@ struct e3_VIEWPORTSTEP {
 class e3_VIEWPORT : public e3_REFTARGET
 {
 public:
-    e3_VIEWPORT() = default;
+    e3_VIEWPORT();
 
     void DeleteThis() override;
     const char* GetInterfaceName() override;
@@ -95,14 +95,14 @@ public:
                                 int count, int stride);
     int gpuWorldToCameraAndClip(const POINT3D* points, RVert* out, int count, int stride);
 
-    e3_NODE* cameraNode = nullptr;   // one reference; only SetCamera changes it
-    e3_NODE* ownCamera = nullptr;    // one reference; the camera node made for this viewport
-    DRIVER3D* driver = nullptr;      // not counted; null: nothing can be painted
-    e3_LAYER* layer = nullptr;       // one reference; the view shows only its members
-    CAMERATRANSFORM* lens = nullptr; // one reference; TSCENE3D::CheckLens keeps it valid
-    e3_STRING viewName;              // painted in the corner; emptied when the camera moves
-    e3_PARAM* params = nullptr;      // one reference; null before the first SetParam
-    e3_COLLECTION* steps = nullptr;  // e3_VIEWPORTSTEP, owned; null before the first AddStep
+    e3_PTR<e3_NODE> cameraNode;   // only SetCamera changes it
+    e3_PTR<e3_NODE> ownCamera;    // the camera node made for this viewport
+    DRIVER3D* driver = nullptr;   // not counted; null: nothing can be painted
+    e3_PTR<e3_LAYER> layer;       // the view shows only its members
+    e3_PTR<CAMERATRANSFORM> lens; // TSCENE3D::CheckLens keeps it valid
+    e3_STRING viewName;           // painted in the corner; emptied when the camera moves
+    e3_PTR<e3_PARAM> params;      // null before the first SetParam
+    e3_PTR<e3_COLLECTION> steps;  // e3_VIEWPORTSTEP, owned; null before the first AddStep
     RENDER_MODE renderType = RENDER_MODE_DEFAULT;
 
     // -1 follows the render settings, 0 is off, all above is on. The extra ones are only kept.

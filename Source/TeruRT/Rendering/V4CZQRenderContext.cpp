@@ -260,7 +260,7 @@ void V4CZQRenderContext::SetWindow(bool on, float offsetX, float offsetY, float 
         shown->windowScaleX = shown->windowScaleY = scale;
     };
     set(viewport->driver);
-    set(viewport->lens);
+    set(viewport->lens.get());
 }
 
 // While only a part of the view is shown, that part is all that is painted: the projection is that

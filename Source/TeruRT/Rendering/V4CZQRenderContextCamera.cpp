@@ -89,7 +89,7 @@ void V4CZQRenderContext::SetCamera(const V4CCameraInfo& info)
 
 void V4CZQRenderContext::GetCamera(V4CCameraInfo& info)
 {
-    e3_NODE* const node = viewport ? viewport->cameraNode : nullptr;
+    e3_NODE* const node = viewport ? viewport->cameraNode.get() : nullptr;
     CAMERA3D* const camera = CameraOf(node);
     if (!camera)
         return;

@@ -156,7 +156,7 @@ e3_NODE* V4CZQRenderContext::GetRootNodeAt(long index)
 
 bool V4CZQRenderContext::IsNodeTypeOf(void* node, V4ENodeFilter filter)
 {
-    e3_OBJECT* const object = node ? static_cast<e3_NODE*>(node)->object : nullptr;
+    e3_OBJECT* const object = node ? static_cast<e3_NODE*>(node)->object.get() : nullptr;
     return object && object->IsTypeOf(e3_TYPE(filter));
 }
 
