@@ -277,7 +277,6 @@ WEAK auto V4CZQRenderContext::GetViewportSizeInPixels(unsigned long &, unsigned 
 WEAK auto V4CZQRenderContext::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::GetCamera(V4CCameraInfo &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::alignXS(POINT3D &, POINT3D &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::CapturePixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::SetSpriteFromPixelBuffer(char *, V4CPixelBuffer &) -> void { Unbuilt(); }
@@ -324,7 +323,6 @@ WEAK auto V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings *) -> v
 WEAK auto V4CZQRenderContext::PostProcessScene() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::CreateTMControllers() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::UpdateTMControllers() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::updateXS() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::CreatePlatformWindow(GtkWidget *, long, long, unsigned long, unsigned long) -> GtkWidget * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::CloseWindow() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::MoveViewport(GtkWidget *, long, long, unsigned long, unsigned long) -> void { Unbuilt(); }

@@ -40,13 +40,7 @@ public:
             Cross(_point3d(y[0], y[1], y[2]), _point3d(x[0], x[1], x[2])).Normalize();
         normal = POINT3D(down);
         d = static_cast<float>(-Dot(down, _point3d(origin[0], origin[1], origin[2])));
-        float largest = 0;
-        if (!scene.bounds.IsEmpty())
-            for (const POINT3D& corner : {scene.bounds.min, scene.bounds.max})
-                for (int axis = 0; axis < 3; ++axis)
-                    if (std::isfinite(corner[axis]))
-                        largest = std::max(largest, std::abs(corner[axis]));
-        thickness = 1e-6f * largest;
+        thickness = scene.GetClipPlaneThickness();
     }
 
     // Above 0 on the side that is kept.
@@ -384,6 +378,18 @@ void TSCENE3D::CreateXSection()
     if (crossSection)
         crossSection->Release();
     crossSection = mesh.release();
+}
+
+// Rounding grows with the coordinates.
+float TSCENE3D::GetClipPlaneThickness() const
+{
+    float largest = 0;
+    if (!bounds.IsEmpty())
+        for (const POINT3D& corner : {bounds.min, bounds.max})
+            for (int axis = 0; axis < 3; ++axis)
+                if (std::isfinite(corner[axis]))
+                    largest = std::max(largest, std::abs(corner[axis]));
+    return 1e-6f * largest;
 }
 
 bool TSCENE3D::ClipPointByClipPlane(const POINT3D& point)

@@ -804,6 +804,7 @@ public:
     // --- Clip plane and cross section
     void StoreClipPlanePosition();
     bool ClipPointByClipPlane(const POINT3D& point); // true: on the side that is kept
+    float GetClipPlaneThickness() const;             // points as near as that lie in the plane
     void CreateXSection();
     void UpdateXSection(); // drops it, and the picture of the drop shadow
 

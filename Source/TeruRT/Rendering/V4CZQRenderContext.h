@@ -124,7 +124,11 @@ public:
     void CreateTMControllers();
     void UpdateTMControllers();
 
-    void updateXS(); // applies the cross-section's settings, and tells the host
+    // --- The cross-section, as the host's record
+    void GetCrossSection(V4CCrossSectionInfo& info) const;
+    void SetCrossSection(const V4CCrossSectionInfo& info); // its box is only for reading
+    void FaceCrossSection();                               // the camera looks straight at it
+    void updateXS(); // applies the settings, and tells the host
 
     // --- The child window
     GtkWidget* CreatePlatformWindow(GtkWidget* parent, long x, long y, unsigned long width,
@@ -140,6 +144,8 @@ private:
     bool CanPaint() const;
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder); // false without one
+    void MeasureSectionBox();
+    void PlaceSection(); // where the settings want it
 
     e3_API* engine = nullptr; // one start of the engine, stopped by the destructor
     e3_PTR<TSCENE3D> scene;

@@ -2,11 +2,12 @@
 
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCPalette.h"
+#include "Rendering/V4CColors.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 
-#include <cmath>
 #include <iterator>
 
 using namespace QxCore;
@@ -59,17 +60,6 @@ ColorPlace FindPlace(e3_GENERIC* object, long selector)
         return {object, param};
     }
     return {};
-}
-
-uint32_t PackChannel(float value) // wraps outside 0 to 1
-{
-    const double scaled = value * 255.0 + 0.5;
-    return std::abs(scaled) < 0x1p31 ? static_cast<int>(scaled) & 0xFF : 0;
-}
-
-uint32_t Pack(float r, float g, float b)
-{
-    return PackChannel(r) | PackChannel(g) << 8 | PackChannel(b) << 16;
 }
 
 } // namespace
@@ -142,7 +132,7 @@ uint32_t V4CWqColor::getColorRef() const
 {
     float r = 0, g = 0, b = 0;
     Get3(r, g, b);
-    return Pack(r, g, b);
+    return V4CPackColor(r, g, b);
 }
 
 V4CWqColorOwned::V4CWqColorOwned(V4CTeruInstance* instance, e3_GENERIC* object, long selector,
@@ -169,8 +159,7 @@ bool V4CWqColorOwned::Get3(float& r, float& g, float& b) const
         color = e3GetPoint(object.get(), SCENE_PARAM_COLOR1004, color);
     } else if (const int entry = FindTableEntry(selector); entry >= 0) {
         const uint32_t word = static_cast<TSCENE3D*>(object.get())->GetColor(entry);
-        color = POINT3D((word & 0xFF) / 255.0f, (word >> 8 & 0xFF) / 255.0f,
-                        (word >> 16 & 0xFF) / 255.0f);
+        color = UnpackColor(word);
     }
     r = color.x, g = color.y, b = color.z;
     return true;
@@ -191,7 +180,7 @@ bool V4CWqColorOwned::Set3(float r, float g, float b)
         if (V4CWqScene* const scene = instance ? instance->GetWqScene() : nullptr)
             scene->UpdateScreen(0xFF);
     } else if (const int entry = FindTableEntry(selector); entry >= 0) {
-        static_cast<TSCENE3D*>(object.get())->SetColor(entry, Pack(r, g, b));
+        static_cast<TSCENE3D*>(object.get())->SetColor(entry, V4CPackColor(r, g, b));
     }
     DirtyViews();
     return true;
