@@ -134,9 +134,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV22V4CWqMouseEventHandler
 #pragma weak _ZTI22V4CWqMouseEventHandler
 #pragma weak _ZTS22V4CWqMouseEventHandler
-#pragma weak _ZTV10V4CWqNode3
-#pragma weak _ZTI10V4CWqNode3
-#pragma weak _ZTS10V4CWqNode3
 #pragma weak _ZTV15V4CWqQuaternion
 #pragma weak _ZTI15V4CWqQuaternion
 #pragma weak _ZTS15V4CWqQuaternion
@@ -348,14 +345,6 @@ WEAK auto V4CWqBillboard::Class() -> V4CWqClass & { static V4CWqClass type(mClas
 WEAK V4CWqBillboard::V4CWqBillboard() : V4CWqObject(Class()) {}
 WEAK V4CWqBillboard::~V4CWqBillboard() {}
 WEAK auto V4CWqBillboard::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqNode3
-WEAK auto V4CWqNode3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqNode3::V4CWqNode3(V4CTeruInstance * instance, e3_NODE * node) : V4CWqSceneObject(Class(), instance, node), hasWireframeColor(false) {}
-WEAK V4CWqNode3::~V4CWqNode3() {}
-WEAK auto V4CWqNode3::GetLiveObjectForNode(e3_NODE *, V4CTeruInstance *) -> V4CWqNode3 * { Unbuilt(); return {}; }
-WEAK auto V4CWqNode3::GetNode() const -> e3_NODE * { Unbuilt(); return {}; }
-WEAK V4CWqNode3::V4CWqNode3(V4CWqClass & type, V4CTeruInstance * instance, e3_NODE * node) : V4CWqSceneObject(type, instance, node), hasWireframeColor(true) {}
 
 // --- V4CWqBone
 WEAK auto V4CWqBone::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

@@ -4,9 +4,9 @@
 // scripts have added stays readable afterwards.
 #pragma once
 
+#include "Graph/E3GCNode.h"
 #include "Scripting/Modules/V4CWqSceneObject.h"
 
-class e3_NODE;
 class V4CWqColor;
 class V4CWqMatrix4x4;
 
@@ -23,6 +23,11 @@ public:
     // The script object of a node, of the class that its payload calls for (Mesh, Light, Camera,
     // Bone, Sprite or Node3). Null for null. The caller gets no reference.
     static V4CWqNode3* GetLiveObjectForNode(e3_NODE* node, V4CTeruInstance* instance);
+    // The same for a node whose payload doesn't tell its class.
+    template<class T> static V4CWqNode3* GetLiveObjectAs(e3_NODE* node, V4CTeruInstance* instance)
+    {
+        return node->userword ? GetLiveObjectForNode(node, instance) : Keep(new T(instance, node));
+    }
 
     e3_NODE* GetNode() const; // null once it has ended
     bool isHitEnabled() const { return hitEnabled; }
@@ -31,7 +36,18 @@ protected:
     V4CWqNode3(V4CWqClass& type, V4CTeruInstance* instance, e3_NODE* node);
 
 private:
-    friend class V4CWqNodeCache;
+    // The node holds its script object from now on: the maker's reference.
+    static V4CWqNode3* Keep(V4CWqNode3* made);
+
+    void SetHitEnabled(Loose<bool> on) { hitEnabled = on.value; }
+    bool IsVisible() const;
+    void SetVisible(bool on);
+    void Detach();
+    V4CWqNode3* FirstChild() const;
+    V4CWqNode3* NextSibling() const;
+    V4CWqObject* Parent() const; // of the root: the Scene object
+    V4CWqMatrix4x4* Transform() const;
+    V4CWqColor* WireframeColor() const;
 
     const bool hasWireframeColor;                           // a plain one has none
     bool hitEnabled = true;                                 // the scene's hit test reports it

@@ -4,11 +4,14 @@
 
 using QxCore::String;
 
-String V4CWqSceneObject::Name() const
+static String FromEngine(const e3_STRING& string)
 {
-    const wchar_t* const text = object->name.GetBuffer();
+    const wchar_t* const text = string.GetBuffer();
     return text ? String(reinterpret_cast<const unsigned*>(text)) : String();
 }
+
+String V4CWqSceneObject::Name() const { return FromEngine(object->name); }
+String V4CWqSceneObject::Info() const { return FromEngine(object->info); }
 
 void V4CWqSceneObject::SetName(String name)
 {

@@ -22,7 +22,8 @@ protected:
 
     QxCore::String Name() const;
     void SetName(QxCore::String name); // without telling the engine's listeners
-    QxCore::String Guid() const;       // in braces; "" without one
+    QxCore::String Info() const;
+    QxCore::String Guid() const; // in braces; "" without one
     void SetGuid(QxCore::String text);
     unsigned Id() const { return object->objectId; }
     void SetId(double id);
