@@ -110,9 +110,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV18V4CWqMainAnimation
 #pragma weak _ZTI18V4CWqMainAnimation
 #pragma weak _ZTS18V4CWqMainAnimation
-#pragma weak _ZTV13V4CWqMaterial
-#pragma weak _ZTI13V4CWqMaterial
-#pragma weak _ZTS13V4CWqMaterial
 #pragma weak _ZTV14V4CWqMatrix4x4
 #pragma weak _ZTI14V4CWqMatrix4x4
 #pragma weak _ZTS14V4CWqMatrix4x4
@@ -155,9 +152,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV11V4CWqSprite
 #pragma weak _ZTI11V4CWqSprite
 #pragma weak _ZTS11V4CWqSprite
-#pragma weak _ZTV12V4CWqTexture
-#pragma weak _ZTI12V4CWqTexture
-#pragma weak _ZTS12V4CWqTexture
 #pragma weak _ZTV14V4CWqTimeEvent
 #pragma weak _ZTI14V4CWqTimeEvent
 #pragma weak _ZTS14V4CWqTimeEvent
@@ -473,12 +467,6 @@ WEAK auto V4CWqLight::GetLight() const -> LIGHT3D * { Unbuilt(); return {}; }
 WEAK auto V4CWqMainAnimation::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqMainAnimation::V4CWqMainAnimation(V4CTeruInstance * instance, e3_MAINRANGE * range) : V4CWqObject(Class(), instance), range(range) {}
 
-// --- V4CWqMaterial
-WEAK auto V4CWqMaterial::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMaterial::V4CWqMaterial(V4CTeruInstance * instance, e3_MATERIAL * material) : V4CWqSceneObject(Class(), instance, nullptr) {}
-WEAK V4CWqMaterial::~V4CWqMaterial() {}
-WEAK auto V4CWqMaterial::GetMaterial() const -> e3_MATERIAL * { Unbuilt(); return {}; }
-
 // --- V4CWqMatrix4x4
 WEAK auto V4CWqMatrix4x4::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK auto V4CWqMatrix4x4::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
@@ -544,10 +532,6 @@ WEAK auto V4CWqScene::SetBackgroundColor(const QxCore::Array &) -> int { Unbuilt
 WEAK auto V4CWqScene::SetBackgroundImage(V4CWqImage *) -> void { Unbuilt(); }
 WEAK auto V4CWqScene::RemoveClippingPlane(e3_NODE *) -> void { Unbuilt(); }
 WEAK auto V4CWqScene::HitTest(long, long) -> e3_NODE * { Unbuilt(); return {}; }
-
-// --- V4CWqTexture
-WEAK auto V4CWqTexture::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqTexture::V4CWqTexture(V4CTeruInstance * instance, e3_MATERIAL * material, int slot) : V4CWqObject(Class(), instance), material(material), slot(slot) {}
 
 // --- V4CWqVector3
 WEAK auto V4CWqVector3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

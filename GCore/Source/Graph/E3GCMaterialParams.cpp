@@ -118,6 +118,8 @@ e3_WORD MATERIAL3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
     const e3_WORD answer = _SetParam(id, value, change, type);
     if (change) {
         attached.reset();
+        if (change == CHANGE_VALUE && postProcessed && scene)
+            scene->sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
         Notify(e3_MSG_PROPERTIES, 0);
     }
     if (scene)

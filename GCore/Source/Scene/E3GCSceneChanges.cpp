@@ -97,6 +97,7 @@ void TSCENE3D::ResetObjects(e3_CONTEXT* context)
         !(sceneFlags & SCENE_FLAG_MATERIALSSTALE))
         return;
     UpdateMaterials();
+    UpdateObjectsColors();
     sceneFlags &= ~(SCENE_FLAG_MATERIALSSTALE | SCENE_FLAG_TEXTURESSHOWN);
     if (areShown)
         sceneFlags |= SCENE_FLAG_TEXTURESSHOWN;

@@ -21,6 +21,11 @@ public:
     e3_MATERIAL* GetMaterial() const; // null once it has ended
 
 private:
+    template<int ID> static constexpr Access Amount();
+    template<long SELECTOR> QxCore::InterfacePtr<V4CWqColor> Color() const; // V4EOwnedColor
+    template<int SLOT> QxCore::InterfacePtr<V4CWqTexture> Texture() const;
+    void SetPhong(Loose<double> value);
+
     // Made when first read: ambient, diffuse, emissive and specular; and by the material's maps.
     mutable std::array<QxCore::InterfacePtr<V4CWqColor>, 4> colors;
     mutable std::array<QxCore::InterfacePtr<V4CWqTexture>, 8> textures;
