@@ -107,9 +107,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV10V4CWqLight
 #pragma weak _ZTI10V4CWqLight
 #pragma weak _ZTS10V4CWqLight
-#pragma weak _ZTV18V4CWqMainAnimation
-#pragma weak _ZTI18V4CWqMainAnimation
-#pragma weak _ZTS18V4CWqMainAnimation
 #pragma weak _ZTV14V4CWqMatrix4x4
 #pragma weak _ZTI14V4CWqMatrix4x4
 #pragma weak _ZTS14V4CWqMatrix4x4
@@ -462,10 +459,6 @@ WEAK auto V4CWqLight::Class() -> V4CWqClass & { static V4CWqClass type(mClassNam
 WEAK V4CWqLight::V4CWqLight(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
 WEAK V4CWqLight::~V4CWqLight() {}
 WEAK auto V4CWqLight::GetLight() const -> LIGHT3D * { Unbuilt(); return {}; }
-
-// --- V4CWqMainAnimation
-WEAK auto V4CWqMainAnimation::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMainAnimation::V4CWqMainAnimation(V4CTeruInstance * instance, e3_MAINRANGE * range) : V4CWqObject(Class(), instance), range(range) {}
 
 // --- V4CWqMatrix4x4
 WEAK auto V4CWqMatrix4x4::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

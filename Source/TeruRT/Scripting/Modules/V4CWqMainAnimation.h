@@ -18,5 +18,14 @@ protected:
     bool IsGone() const override { return !range.get() || V4CWqObject::IsGone(); }
 
 private:
+    template<float e3_MAINRANGE::*FIELD> static constexpr Access Field(unsigned flags = 0);
+    template<float e3_MAINRANGE::*FIELD> float Get() const { return range->*FIELD; }
+    template<float e3_MAINRANGE::*FIELD> void Set(Loose<double> value)
+    {
+        range->*FIELD = static_cast<float>(value.value);
+    }
+    float Length() const { return range->end - range->start; }
+    QxCore::String Name() const;
+
     const e3_LINK<e3_MAINRANGE> range;
 };
