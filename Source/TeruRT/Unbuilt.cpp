@@ -92,9 +92,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV17V4CWqEventHandler
 #pragma weak _ZTI17V4CWqEventHandler
 #pragma weak _ZTS17V4CWqEventHandler
-#pragma weak _ZTV12V4CWqHitInfo
-#pragma weak _ZTI12V4CWqHitInfo
-#pragma weak _ZTS12V4CWqHitInfo
 #pragma weak _ZTV10V4CWqImage
 #pragma weak _ZTI10V4CWqImage
 #pragma weak _ZTS10V4CWqImage
@@ -441,11 +438,6 @@ WEAK V4CWqCameraEvent::V4CWqCameraEvent(V4CTeruInstance * instance, V4CWqView * 
 WEAK V4CWqCameraEvent::~V4CWqCameraEvent() {}
 WEAK auto V4CWqCameraEvent::InitEvent(bool, const V4CCameraInfo &) -> void { Unbuilt(); }
 
-// --- V4CWqHitInfo
-WEAK auto V4CWqHitInfo::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqHitInfo::V4CWqHitInfo(V4CTeruInstance * instance, const e3_HITTESTITEM & item) : V4CWqObject(Class(), instance), distance(0) {}
-WEAK V4CWqHitInfo::~V4CWqHitInfo() {}
-
 // --- V4CWqImage
 WEAK auto V4CWqImage::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqImage::V4CWqImage(V4CTeruInstance * instance, e3_PICTURE * picture) : V4CWqObject(Class(), instance) {}
@@ -524,7 +516,6 @@ WEAK auto V4CWqScene::GetBackgroundColor() const -> QxCore::InterfacePtr<V4CWqCo
 WEAK auto V4CWqScene::SetBackgroundColor(const QxCore::Array &) -> int { Unbuilt(); return {}; }
 WEAK auto V4CWqScene::SetBackgroundImage(V4CWqImage *) -> void { Unbuilt(); }
 WEAK auto V4CWqScene::RemoveClippingPlane(e3_NODE *) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::HitTest(long, long) -> e3_NODE * { Unbuilt(); return {}; }
 
 // --- V4CWqVector3
 WEAK auto V4CWqVector3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
@@ -631,7 +622,6 @@ WEAK auto V4CTeruInstance::GetTextOutlines(const short *, const short *, void *&
 WEAK auto V4CTeruInstance::GetTextVectors(const short *, const short *, std::vector<double> &, std::vector<short> &) -> bool { Unbuilt(); return {}; }
 
 // --- Free functions
-WEAK void sortBy(int*, double*, int) { Unbuilt(); }
 WEAK const char* V4CGetRenderModeName(int) { Unbuilt(); return {}; }
 WEAK int V4CGetRenderMode(const QxCore::String&) { Unbuilt(); return -1; }
 WEAK void ReduceOptions::adjust_for_scene(e3_SCENE*) { Unbuilt(); }

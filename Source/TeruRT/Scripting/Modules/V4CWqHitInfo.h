@@ -20,7 +20,12 @@ public:
     V4CWqNode3* GetTarget() const { return target.get(); }
 
 private:
-    const double distance; // from the eye, in world units
+    float Distance() const { return distance; }
+    QxCore::LiveObject* SurfaceNormal() const;
+    QxCore::LiveObject* Position() const;
+    std::optional<QxCore::LiveObject*> Target() const; // scripts see undefined without one
+
+    const float distance; // from the eye, in world units
     const QxCore::InterfacePtr<V4CWqVector3> surfaceNormal;
     const QxCore::InterfacePtr<V4CWqVector3> position;
     const QxCore::InterfacePtr<V4CWqNode3> target;
