@@ -53,9 +53,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV21V4CTransientPicture2D
 #pragma weak _ZTI21V4CTransientPicture2D
 #pragma weak _ZTS21V4CTransientPicture2D
-#pragma weak _ZTV16V4CWqApplication
-#pragma weak _ZTI16V4CWqApplication
-#pragma weak _ZTS16V4CWqApplication
 #pragma weak _ZTV15V4CWqBackground
 #pragma weak _ZTI15V4CWqBackground
 #pragma weak _ZTS15V4CWqBackground
@@ -68,12 +65,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV16V4CWqBoundingBox
 #pragma weak _ZTI16V4CWqBoundingBox
 #pragma weak _ZTS16V4CWqBoundingBox
-#pragma weak _ZTV16V4CWqCameraEvent
-#pragma weak _ZTI16V4CWqCameraEvent
-#pragma weak _ZTS16V4CWqCameraEvent
-#pragma weak _ZTV23V4CWqCameraEventHandler
-#pragma weak _ZTI23V4CWqCameraEventHandler
-#pragma weak _ZTS23V4CWqCameraEventHandler
 #pragma weak _ZTV18V4CWqClippingPlane
 #pragma weak _ZTI18V4CWqClippingPlane
 #pragma weak _ZTS18V4CWqClippingPlane
@@ -86,21 +77,9 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CWqColorOwned
 #pragma weak _ZTI15V4CWqColorOwned
 #pragma weak _ZTS15V4CWqColorOwned
-#pragma weak _ZTV10V4CWqEvent
-#pragma weak _ZTI10V4CWqEvent
-#pragma weak _ZTS10V4CWqEvent
-#pragma weak _ZTV17V4CWqEventHandler
-#pragma weak _ZTI17V4CWqEventHandler
-#pragma weak _ZTS17V4CWqEventHandler
 #pragma weak _ZTV10V4CWqImage
 #pragma weak _ZTI10V4CWqImage
 #pragma weak _ZTS10V4CWqImage
-#pragma weak _ZTV13V4CWqKeyEvent
-#pragma weak _ZTI13V4CWqKeyEvent
-#pragma weak _ZTS13V4CWqKeyEvent
-#pragma weak _ZTV20V4CWqKeyEventHandler
-#pragma weak _ZTI20V4CWqKeyEventHandler
-#pragma weak _ZTS20V4CWqKeyEventHandler
 #pragma weak _ZTV10V4CWqLight
 #pragma weak _ZTI10V4CWqLight
 #pragma weak _ZTS10V4CWqLight
@@ -110,30 +89,12 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV19V4CWqMatrix4x4Owned
 #pragma weak _ZTI19V4CWqMatrix4x4Owned
 #pragma weak _ZTS19V4CWqMatrix4x4Owned
-#pragma weak _ZTV14V4CWqMenuEvent
-#pragma weak _ZTI14V4CWqMenuEvent
-#pragma weak _ZTS14V4CWqMenuEvent
-#pragma weak _ZTV21V4CWqMenuEventHandler
-#pragma weak _ZTI21V4CWqMenuEventHandler
-#pragma weak _ZTS21V4CWqMenuEventHandler
 #pragma weak _ZTV9V4CWqMesh
 #pragma weak _ZTI9V4CWqMesh
 #pragma weak _ZTS9V4CWqMesh
-#pragma weak _ZTV15V4CWqMouseEvent
-#pragma weak _ZTI15V4CWqMouseEvent
-#pragma weak _ZTS15V4CWqMouseEvent
-#pragma weak _ZTV22V4CWqMouseEventHandler
-#pragma weak _ZTI22V4CWqMouseEventHandler
-#pragma weak _ZTS22V4CWqMouseEventHandler
 #pragma weak _ZTV15V4CWqQuaternion
 #pragma weak _ZTI15V4CWqQuaternion
 #pragma weak _ZTS15V4CWqQuaternion
-#pragma weak _ZTV16V4CWqRenderEvent
-#pragma weak _ZTI16V4CWqRenderEvent
-#pragma weak _ZTS16V4CWqRenderEvent
-#pragma weak _ZTV23V4CWqRenderEventHandler
-#pragma weak _ZTI23V4CWqRenderEventHandler
-#pragma weak _ZTS23V4CWqRenderEventHandler
 #pragma weak _ZTV18V4CWqRenderOptions
 #pragma weak _ZTI18V4CWqRenderOptions
 #pragma weak _ZTS18V4CWqRenderOptions
@@ -146,18 +107,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV11V4CWqSprite
 #pragma weak _ZTI11V4CWqSprite
 #pragma weak _ZTS11V4CWqSprite
-#pragma weak _ZTV14V4CWqTimeEvent
-#pragma weak _ZTI14V4CWqTimeEvent
-#pragma weak _ZTS14V4CWqTimeEvent
-#pragma weak _ZTV21V4CWqTimeEventHandler
-#pragma weak _ZTI21V4CWqTimeEventHandler
-#pragma weak _ZTS21V4CWqTimeEventHandler
-#pragma weak _ZTV14V4CWqToolEvent
-#pragma weak _ZTI14V4CWqToolEvent
-#pragma weak _ZTS14V4CWqToolEvent
-#pragma weak _ZTV21V4CWqToolEventHandler
-#pragma weak _ZTI21V4CWqToolEventHandler
-#pragma weak _ZTS21V4CWqToolEventHandler
 #pragma weak _ZTV12V4CWqVector3
 #pragma weak _ZTI12V4CWqVector3
 #pragma weak _ZTS12V4CWqVector3
@@ -315,19 +264,6 @@ WEAK auto V4CZQRenderContext::UpdateSceneViewSize() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::Gdk_Window(GtkWidget *, int) -> _GdkDrawable * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetPluginPath(V4CString &) -> bool { Unbuilt(); return {}; }
 
-// --- V4CWqApplication
-WEAK auto V4CWqApplication::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqApplication::V4CWqApplication(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
-WEAK V4CWqApplication::~V4CWqApplication() {}
-WEAK auto V4CWqApplication::MouseEvent(unsigned long, unsigned long, long, long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::KeyEvent(unsigned long, unsigned long, long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::TimeEvent(double, double) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::MenuEvent(const wchar_t *, bool) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::RenderEvent(unsigned long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::ToolEvent(unsigned long, unsigned long, const wchar_t *, V4ECustomButtonType) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
-WEAK auto V4CWqApplication::GetTimeEventHandlerCount() const -> int { Unbuilt(); return {}; }
-
 // --- V4CWqBillboard
 WEAK auto V4CWqBillboard::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqBillboard::V4CWqBillboard() : V4CWqObject(Class()) {}
@@ -364,79 +300,6 @@ WEAK auto V4CWqColor::Construct(const QxCore::Array &) -> int { Unbuilt(); retur
 WEAK V4CWqColorOwned::V4CWqColorOwned(V4CTeruInstance * instance, e3_GENERIC * object, long selector, bool isSceneColor) : V4CWqColor(instance), object(object), selector(selector), isSceneColor(isSceneColor) {}
 WEAK auto V4CWqColorOwned::Set3(float, float, float) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CWqColorOwned::Get3(float &, float &, float &) const -> bool { Unbuilt(); return {}; }
-
-// --- V4CWqEventHandler
-WEAK auto V4CWqEventHandler::Class() -> V4CWqClass & { static V4CWqClass type("EventHandler"); return type; }
-WEAK auto V4CWqEventHandler::FireEvent(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqMouseEventHandler
-WEAK auto V4CWqMouseEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMouseEventHandler::V4CWqMouseEventHandler() : V4CWqEventHandler(Class()) {}
-WEAK V4CWqMouseEventHandler::~V4CWqMouseEventHandler() {}
-
-// --- V4CWqKeyEventHandler
-WEAK auto V4CWqKeyEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqKeyEventHandler::V4CWqKeyEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqTimeEventHandler
-WEAK auto V4CWqTimeEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqTimeEventHandler::V4CWqTimeEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqMenuEventHandler
-WEAK auto V4CWqMenuEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMenuEventHandler::V4CWqMenuEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqRenderEventHandler
-WEAK auto V4CWqRenderEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqRenderEventHandler::V4CWqRenderEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqToolEventHandler
-WEAK auto V4CWqToolEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqToolEventHandler::V4CWqToolEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqCameraEventHandler
-WEAK auto V4CWqCameraEventHandler::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqCameraEventHandler::V4CWqCameraEventHandler() : V4CWqEventHandler(Class()) {}
-
-// --- V4CWqEvent
-WEAK V4CWqEvent::~V4CWqEvent() {}
-WEAK V4CWqEvent::V4CWqEvent(V4CWqClass & type, V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqObject(type, instance), canvas(canvas) {}
-
-// --- V4CWqMouseEvent
-WEAK auto V4CWqMouseEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMouseEvent::V4CWqMouseEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqMouseEvent::InitEvent(unsigned int, unsigned int, long, long, unsigned long) -> void { Unbuilt(); }
-
-// --- V4CWqKeyEvent
-WEAK auto V4CWqKeyEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqKeyEvent::V4CWqKeyEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqKeyEvent::InitEvent(unsigned int, unsigned int, long, unsigned long) -> void { Unbuilt(); }
-
-// --- V4CWqTimeEvent
-WEAK auto V4CWqTimeEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqTimeEvent::V4CWqTimeEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqTimeEvent::InitEvent(double, double) -> void { Unbuilt(); }
-
-// --- V4CWqMenuEvent
-WEAK auto V4CWqMenuEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMenuEvent::V4CWqMenuEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqMenuEvent::InitEvent(const QxCore::String &, bool) -> void { Unbuilt(); }
-
-// --- V4CWqRenderEvent
-WEAK auto V4CWqRenderEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqRenderEvent::V4CWqRenderEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqRenderEvent::InitEvent(unsigned int, unsigned int) -> void { Unbuilt(); }
-
-// --- V4CWqToolEvent
-WEAK auto V4CWqToolEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqToolEvent::V4CWqToolEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK auto V4CWqToolEvent::InitEvent(unsigned int, unsigned int, const QxCore::String &) -> void { Unbuilt(); }
-
-// --- V4CWqCameraEvent
-WEAK auto V4CWqCameraEvent::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqCameraEvent::V4CWqCameraEvent(V4CTeruInstance * instance, V4CWqView * canvas) : V4CWqEvent(Class(), instance, canvas) {}
-WEAK V4CWqCameraEvent::~V4CWqCameraEvent() {}
-WEAK auto V4CWqCameraEvent::InitEvent(bool, const V4CCameraInfo &) -> void { Unbuilt(); }
 
 // --- V4CWqImage
 WEAK auto V4CWqImage::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

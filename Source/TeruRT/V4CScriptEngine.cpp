@@ -121,11 +121,14 @@ bool V4CScriptEngine::EvalWithErrorHandling(const V4CString& text, long evalTime
     return Finish(engine->eval(text, nullptr, ToInt(evalTimeout), 0, nullptr, nullptr, 0));
 }
 
-bool V4CScriptEngine::CallWithErrorHandling(const Variant& function, const QxCore::Array& args,
-                                            const Variant& self)
+int V4CScriptEngine::CallWithErrorHandling(const Variant& function, const QxCore::Array& args,
+                                           const Variant& self)
 {
     engine->clearError();
-    return Finish(engine->call(function, args, nullptr, 0, &self));
+    engine->call(function, args, nullptr, 0, &self);
+    const int code = engine->getError().code();
+    Finish(!code);
+    return code;
 }
 
 long V4CScriptEngine::EvalJS(const V4CString& text)

@@ -37,11 +37,12 @@ public:
     void SuspendTimeout(bool suspend); // while the host is asked, or a model is loaded
 
     long EvalJS(const V4CString& text); // 0, or 1 when it failed
-    // These answer false when the script failed. Its error has been reported then, and cleared, so
-    // that handlers and tasks go on. A time-out of 0 means the engine's own.
+    // When the script has failed, the first answers false and the second the code. The error has
+    // been reported then, and cleared, so that handlers and tasks go on. A time-out of 0 means the
+    // engine's own.
     bool EvalWithErrorHandling(const V4CString& text, long evalTimeout);
-    bool CallWithErrorHandling(const QxCore::Variant& function, const QxCore::Array& args,
-                               const QxCore::Variant& self);
+    int CallWithErrorHandling(const QxCore::Variant& function, const QxCore::Array& args,
+                              const QxCore::Variant& self);
 
     bool RunScript(V4CRuntimeStream* stream, bool reset, long runTimeout);
     virtual bool RunStockScript(V4EStockScriptID script, bool reset, long runTimeout) = 0;

@@ -4,18 +4,22 @@
 
 #include "Scripting/Modules/V4CWqObject.h"
 
+class V4CWqEvent;
+
 class V4CWqEventHandler : public V4CWqObject
 {
 public:
     static V4CWqClass& Class(); // the row that all kinds share
 
-    // Calls onEvent with the event. A failure is reported, and doesn't keep others from running.
-    int FireEvent(const QxCore::Array& args);
+    // Calls onEvent with the event, and answers 0 or a code. What fails in a script is reported.
+    int FireEvent(V4CWqEvent& event);
 
 protected:
     explicit V4CWqEventHandler(V4CWqClass& type) : V4CWqObject(type) {}
 
 private:
+    QxCore::ErrorCode SetOnEvent(QxCore::Variant function);
+
     QxCore::Variant onEvent; // a function of a script, or an object of the host
 };
 
@@ -38,6 +42,9 @@ public:
     bool onMouseHit = false;
     bool reportAllTargets = true;
     QxCore::InterfacePtr<QxCore::LiveObject> target; // a Mesh, a Node3 or the Background
+
+private:
+    QxCore::ErrorCode SetTarget(QxCore::Variant value);
 };
 
 class V4CWqKeyEventHandler final : public V4CWqEventHandler

@@ -46,6 +46,9 @@ public:
     bool isMouseHit = false; // these three are for each handler's target
     bool isMouseOver = false;
     bool isMouseOut = false;
+
+private:
+    QxCore::Variant Hits() const; // of the scene's last hit test
 };
 
 class V4CWqKeyEvent final : public V4CWqEvent
@@ -124,6 +127,8 @@ public:
     V4CCameraInfo info;
 
 private:
+    template<double V4CCameraInfo::*FIELD> double Info() const { return info.*FIELD; }
+
     QxCore::String binding; // of the last record with a known one
     QxCore::String projectionType;
     QxCore::InterfacePtr<V4CWqMatrix4x4> transform; // a new one for each event

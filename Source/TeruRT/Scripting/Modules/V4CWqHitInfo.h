@@ -18,6 +18,8 @@ public:
     ~V4CWqHitInfo() override;
 
     V4CWqNode3* GetTarget() const { return target.get(); }
+    const V4CWqVector3& GetPosition() const { return *position; }
+    const V4CWqVector3& GetSurfaceNormal() const { return *surfaceNormal; }
 
 private:
     float Distance() const { return distance; }

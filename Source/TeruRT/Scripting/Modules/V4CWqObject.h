@@ -312,8 +312,25 @@ private:
     }
 };
 
+// A data member is read as it is, and takes any value by its conversion.
+template<class S, class T, T S::*M>
+requires std::is_object_v<T>
+struct Served<M> {
+    static int Get(const V4CWqObject& self, QxCore::Variant& result)
+    {
+        return Write(result, static_cast<const S&>(self).*M);
+    }
+    static int Put(V4CWqObject& self, const QxCore::Variant& value)
+    {
+        Loose<T> read;
+        Read(value, read);
+        static_cast<S&>(self).*M = std::move(read.value);
+        return 0;
+    }
+};
+
 template<auto G> constexpr Access Reads() { return {Served<G>::Get}; }
-template<auto G, auto P> constexpr Access ReadsAndWrites(unsigned flags = 0)
+template<auto G, auto P = G> constexpr Access ReadsAndWrites(unsigned flags = 0)
 {
     return {Served<G>::Get, Served<P>::Put, nullptr, flags};
 }

@@ -1,0 +1,183 @@
+// What the handlers of scripts hear of the host's events.
+#include <gtest/gtest.h>
+
+#include "Scripting/Modules/V4CWqApplication.h"
+#include "TestHost.h"
+#include "V4CTeruInstance.h"
+#include "VirtualDisplay.h"
+
+namespace
+{
+
+class Events : public testing::Test
+{
+protected:
+    // Adds a handler that prints expressions of its event, with spaces between them.
+    void Listen(const std::string& kind, const std::string& expressions,
+                const std::string& settings = "")
+    {
+        host.Run("(function() { var h = new " + kind + "Handler; h.onEvent = function(e) {" +
+                 "console.print([" + expressions + "].join(' ') + ';') };" + settings +
+                 "runtime.addEventHandler(h) })()");
+        ASSERT_EQ(host.reported, L"");
+    }
+    std::wstring Hear(const std::function<void()>& event)
+    {
+        host.printed.clear();
+        event();
+        return host.printed;
+    }
+
+    const bool hasDisplay = VirtualDisplay::Open();
+    TestHost host;
+};
+
+TEST_F(Events, ReachTheHandlersOfTheirKind)
+{
+    host->SetViewport(nullptr, 0, 0, 300, 200, 300, 200, 0, 0, 0, 0);
+    Listen("MouseEvent", "e.mouseX, e.mouseY, e.leftButtonDown, e.rightButtonDown, e.shiftKeyDown, "
+                         "e.isMouseDown, e.isMouseUp, e.canvasPixelWidth, e.hits.length");
+    Listen("KeyEvent", "e.characterCode, e.ctrlKeyDown, e.shiftKeyDown, e.canvasPixelHeight");
+    Listen("KeyEvent", "'up', e.characterCode", "h.onKeyDown = false; h.onKeyUp = 1;");
+    Listen("TimeEvent", "e.time, e.deltaTime");
+    Listen("MenuEvent", "e.menuItemName, e.menuItemChecked, e.currentTool");
+    Listen("ToolEvent", "e.toolName, e.currentTool, e.canvasPixelWidth");
+    Listen("RenderEvent", "e.canvasPixelWidth, e.canvasPixelHeight, e.currentTool");
+    const std::pair<std::function<void()>, const wchar_t*> CASES[] = {
+        {[&] { host->ToolEvent(L"Pan", V4E_BUTTON_TOOL); }, L"Pan Pan 300;"},
+        {[&] { host->ToolEvent(L"Push", V4E_BUTTON_PUSH); }, L"Push Pan 300;"},
+        {[&] { host->MenuEvent(L"caf\u00e9", true); }, L"caf\u00e9 true Pan;"},
+        {[&] { host->MouseEvent(7, -3, V4E_MOUSE_DOWN | V4E_MOUSE_LEFT | V4E_MOUSE_SHIFT); },
+         L"7 -3 true false true true false 300 0;"},
+        {[&] { host->MouseEvent(7, 3, V4E_MOUSE_MOVE); }, L""}, // by default only a press
+        {[&] { host->KeyEvent('a', V4E_KEY_DOWN | V4E_KEY_CONTROL); }, L"97 true false 200;"},
+        {[&] { host->KeyEvent('a', 0); }, L"up 97;"},
+        {[&] { host->TimeStep(5000); }, L"0 0;"},
+        {[&] { host->TimeStep(5250); }, L"0.25 0.25;"},
+        {[&] { host->SetViewport(nullptr, 0, 0, 50, 40, 50, 40, 0, 0, 0, 0); }, L"50 40 Pan;"},
+    };
+    for (const auto& [event, expected] : CASES)
+        EXPECT_EQ(Hear(event), expected);
+}
+
+TEST_F(Events, TellOfTheCamera)
+{
+    Listen("CameraEvent", "e.isNewCanvas, e.binding, e.projectionType, e.near, e.far, e.fov, "
+                          "e.targetDistance, e.viewPlaneSize, e.transform.translation.y");
+    V4CCameraInfo info;
+    info.binding = V4E_BINDING_HORIZONTAL;
+    info.nearClip = 0.5;
+    info.farClip = 50;
+    info.targetDistance = 10;
+    info.frame[3][1] = -10;
+    const auto set = [&] {
+        static_cast<V4CTeruInstance*>(host.instance)->GetWqApplication()->SetCamera(info);
+    };
+    EXPECT_EQ(Hear(set), L"true horizontal perspective 0.5 50 1.5 10 100 -10;");
+    info.binding = V4E_BINDING_ABSOLUTE; // has no name, so the last one stays
+    info.projection = V4E_ORTHOGRAPHIC;
+    EXPECT_EQ(Hear(set), L"false horizontal orthographic 0.5 50 1.5 10 100 -10;");
+}
+
+// --- Handlers that do more than listen
+
+class TimeHandlers : public Events
+{
+protected:
+    // Functions a, b and c handle time events. They print their names first.
+    void Add(const std::string& a, const std::string& b, const std::string& c)
+    {
+        host.Run("function Add(name, body) { var h = new TimeEventHandler; h.name = name;"
+                 "h.onEvent = function(e) { console.print(this.name); body(e, this) };"
+                 "runtime.addEventHandler(h); return h }"
+                 "a = Add('a', function(e, self) {" +
+                 a +
+                 "});"
+                 "b = Add('b', function(e, self) {" +
+                 b +
+                 "});"
+                 "c = Add('c', function(e, self) {" +
+                 c + "})");
+    }
+    std::wstring Step()
+    {
+        return Hear([&] { host->TimeStep(now += 1000); });
+    }
+
+    unsigned long now = 0;
+};
+
+TEST_F(TimeHandlers, MayChangeTheirList)
+{
+    Add("runtime.removeEventHandler(self); runtime.removeEventHandler(b)", "",
+        "runtime.addEventHandler(b)");
+    EXPECT_EQ(Step(), L"ac");
+    EXPECT_EQ(Step(), L"cb");
+}
+
+TEST_F(TimeHandlers, GoOnAfterAnError)
+{
+    Add("missing()", "while (e.time == 0) ;", "");
+    EXPECT_EQ(Step(), L"abc");
+    EXPECT_NE(host.reported.find(L"Code: 24"), std::wstring::npos);
+    EXPECT_EQ(Step(), L"abc");
+}
+
+TEST_F(TimeHandlers, WaitWhileAScriptRuns)
+{
+    Add("runtime.sendScript('')", "console.print(e.deltaTime)", "");
+    Step();
+    host.onScript = [&](const std::wstring&) { host->TimeStep(now += 500); };
+    EXPECT_EQ(Step(), L"ab1c");
+    host.onScript = [](const std::wstring&) {};
+    EXPECT_EQ(Step(), L"ab1.5c");
+}
+
+TEST_F(TimeHandlers, MayRetireTheInstance)
+{
+    Add("", "runtime.sendScript('')", "");
+    V4CRuntimeInstance* const instance = host.instance;
+    host.onScript = [&](const std::wstring&) { host.Retire(); };
+    instance->TimeStep(1);
+    EXPECT_EQ(host.printed, L"ab");
+}
+
+TEST_F(TimeHandlers, FallSilentWithAReset)
+{
+    Add("", "", "");
+    host->ResetScriptEngine();
+    host.reported.clear();
+    EXPECT_EQ(Step(), L"");
+    EXPECT_EQ(host.reported, L"");
+}
+
+TEST_F(Events, InsideAHandlerHaveTheirOwnObject)
+{
+    Listen("ToolEvent", "e.toolName, (e.toolName == 'Pan' ? runtime.setCurrentTool('Zoom') : 0,"
+                        "e.toolName)");
+    host->SetApplicationCurrentToolHandler(
+        [](const wchar_t* tool, void* host) {
+            (*static_cast<TestHost*>(host))->ToolEvent(tool, V4E_BUTTON_TOOL);
+            return true;
+        },
+        &host);
+    EXPECT_EQ(Hear([&] { host->ToolEvent(L"Pan", V4E_BUTTON_TOOL); }), L"Zoom Zoom;Pan Pan;");
+}
+
+TEST_F(Events, ReachFunctionsOfTheHost)
+{
+    int calls = 0;
+    V4CRuntimeScriptVariant* const global = host->GetGlobalScriptContext();
+    HostObject* const function = new HostObject([&](HostObject*, const std::vector<double>& args) {
+        calls += args.size();
+        return 0.;
+    });
+    global->Put("listen", function);
+    function->Release();
+    global->Release();
+    host.Run("h = new TimeEventHandler; h.onEvent = listen; runtime.addEventHandler(h)");
+    host->TimeStep(1);
+    EXPECT_EQ(calls, 1);
+}
+
+} // namespace
