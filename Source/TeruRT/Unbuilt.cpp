@@ -53,12 +53,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV21V4CTransientPicture2D
 #pragma weak _ZTI21V4CTransientPicture2D
 #pragma weak _ZTS21V4CTransientPicture2D
-#pragma weak _ZTV15V4CWqBackground
-#pragma weak _ZTI15V4CWqBackground
-#pragma weak _ZTS15V4CWqBackground
-#pragma weak _ZTV14V4CWqBillboard
-#pragma weak _ZTI14V4CWqBillboard
-#pragma weak _ZTS14V4CWqBillboard
 #pragma weak _ZTV9V4CWqBone
 #pragma weak _ZTI9V4CWqBone
 #pragma weak _ZTS9V4CWqBone
@@ -77,9 +71,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CWqColorOwned
 #pragma weak _ZTI15V4CWqColorOwned
 #pragma weak _ZTS15V4CWqColorOwned
-#pragma weak _ZTV10V4CWqImage
-#pragma weak _ZTI10V4CWqImage
-#pragma weak _ZTS10V4CWqImage
 #pragma weak _ZTV10V4CWqLight
 #pragma weak _ZTI10V4CWqLight
 #pragma weak _ZTS10V4CWqLight
@@ -95,12 +86,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CWqQuaternion
 #pragma weak _ZTI15V4CWqQuaternion
 #pragma weak _ZTS15V4CWqQuaternion
-#pragma weak _ZTV18V4CWqRenderOptions
-#pragma weak _ZTI18V4CWqRenderOptions
-#pragma weak _ZTS18V4CWqRenderOptions
-#pragma weak _ZTV13V4CWqResource
-#pragma weak _ZTI13V4CWqResource
-#pragma weak _ZTS13V4CWqResource
 #pragma weak _ZTV10V4CWqScene
 #pragma weak _ZTI10V4CWqScene
 #pragma weak _ZTS10V4CWqScene
@@ -113,9 +98,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV17V4CWqVector3Owned
 #pragma weak _ZTI17V4CWqVector3Owned
 #pragma weak _ZTS17V4CWqVector3Owned
-#pragma weak _ZTV9V4CWqView
-#pragma weak _ZTI9V4CWqView
-#pragma weak _ZTS9V4CWqView
 #pragma weak _ZTV20V4CZQCrossOverStream
 #pragma weak _ZTI20V4CZQCrossOverStream
 #pragma weak _ZTS20V4CZQCrossOverStream
@@ -264,12 +246,6 @@ WEAK auto V4CZQRenderContext::UpdateSceneViewSize() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::Gdk_Window(GtkWidget *, int) -> _GdkDrawable * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetPluginPath(V4CString &) -> bool { Unbuilt(); return {}; }
 
-// --- V4CWqBillboard
-WEAK auto V4CWqBillboard::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqBillboard::V4CWqBillboard() : V4CWqObject(Class()) {}
-WEAK V4CWqBillboard::~V4CWqBillboard() {}
-WEAK auto V4CWqBillboard::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
-
 // --- V4CWqBone
 WEAK auto V4CWqBone::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqBone::V4CWqBone(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
@@ -301,14 +277,6 @@ WEAK V4CWqColorOwned::V4CWqColorOwned(V4CTeruInstance * instance, e3_GENERIC * o
 WEAK auto V4CWqColorOwned::Set3(float, float, float) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CWqColorOwned::Get3(float &, float &, float &) const -> bool { Unbuilt(); return {}; }
 
-// --- V4CWqImage
-WEAK auto V4CWqImage::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqImage::V4CWqImage(V4CTeruInstance * instance, e3_PICTURE * picture) : V4CWqObject(Class(), instance) {}
-WEAK V4CWqImage::~V4CWqImage() {}
-WEAK auto V4CWqImage::SetPicture(e3_PICTURE *) -> void { Unbuilt(); }
-WEAK auto V4CWqImage::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-WEAK auto V4CWqImage::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
-
 // --- V4CWqLight
 WEAK auto V4CWqLight::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqLight::V4CWqLight(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
@@ -339,18 +307,6 @@ WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mCla
 WEAK V4CWqQuaternion::V4CWqQuaternion() : V4CWqObject(Class()) {}
 WEAK V4CWqQuaternion::V4CWqQuaternion(const QUAT & value) : V4CWqObject(Class()) {}
 WEAK auto V4CWqQuaternion::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqRenderOptions
-WEAK auto V4CWqRenderOptions::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqRenderOptions::V4CWqRenderOptions(V4CTeruInstance * instance, TSCENE3D * scene) : V4CWqObject(Class(), instance) {}
-WEAK V4CWqRenderOptions::~V4CWqRenderOptions() {}
-
-// --- V4CWqResource
-WEAK auto V4CWqResource::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqResource::V4CWqResource() : V4CWqObject(Class()) {}
-WEAK V4CWqResource::~V4CWqResource() {}
-WEAK auto V4CWqResource::GetStream() const -> V4CRuntimeStream * { Unbuilt(); return {}; }
-WEAK auto V4CWqResource::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
 
 // --- V4CWqScene
 WEAK auto V4CWqScene::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
@@ -390,14 +346,6 @@ WEAK auto V4CWqVector3::CallAsFunction(const QxCore::Array &, QxCore::Variant &)
 WEAK V4CWqVector3Owned::V4CWqVector3Owned(V4CTeruInstance * instance, e3_NODE * node, V4CWqVector3Owned::V4EOwnedVectorType kind) : V4CWqVector3(instance), node(node), kind(kind) {}
 WEAK auto V4CWqVector3Owned::Set3(const POINT3D &) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {}; }
-
-// --- V4CWqBackground
-WEAK auto V4CWqBackground::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqBackground::V4CWqBackground(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
-
-// --- V4CWqView
-WEAK auto V4CWqView::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqView::V4CWqView(V4CTeruInstance * instance) : V4CWqObject(Class(), instance) {}
 
 // --- V4CMeasureMarkup
 WEAK V4CMeasureMarkup::~V4CMeasureMarkup() {}

@@ -68,6 +68,42 @@ TEST_F(OwnedColor, OfASceneIsAnEntryOfItsTable)
               POINT3D(0.25f, 0.5f, 1));
 }
 
+TEST_F(OwnedColor, OfTheRenderOptions)
+{
+    const std::pair<const char*, int> CASES[] = {
+        {"boundingBoxColor", 3},
+        {"clippingPlaneColor", 27},
+        {"clippingPlaneIntersectionColor", 26},
+        {"defaultAmbientColor", 12},
+        {"defaultDiffuseColor", 11},
+        {"defaultEmissiveColor", 21},
+        {"defaultSpecularColor", 13},
+        {"illustrationRenderModeFaceColor", 30},
+        {"illustrationRenderModeLineColor", 29},
+        {"pointsRenderModeColor", 5},
+        {"shadedIllustrationRenderModeLineColor", 31},
+        {"solidRenderModeLineColor", 10},
+        {"transparentBoundsRenderModeColor", 18},
+        {"wireframeRenderModeColor", 2},
+        {"xAxisColor", 14},
+        {"yAxisColor", 15},
+        {"zAxisColor", 16},
+        {"solidGridColorEven", 7},
+        {"solidGridColorOdd", 6},
+        {"transparentGridColorEven", 9},
+        {"transparentGridColorOdd", 8},
+    };
+    const auto options = V4CNew<V4CWqRenderOptions>(nullptr, scene.get());
+    for (const auto& [name, entry] : CASES) {
+        QxCore::Variant color, again;
+        EXPECT_EQ(options->get(QxCore::String(name), color, nullptr), 0) << name;
+        color.getLiveObject()->put(QxCore::String("r"), entry / 255., -1, nullptr);
+        EXPECT_EQ(scene->GetColor(entry) & 0xFF, static_cast<uint32_t>(entry)) << name;
+        options->get(QxCore::String(name), again, nullptr);
+        EXPECT_EQ(again.getLiveObject(), color.getLiveObject());
+    }
+}
+
 TEST_F(OwnedColor, OfAMaterialLightOrNode)
 {
     const POINT3D value(0.25f, 0.5f, 2);

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "MakeMesh.h"
+#include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
@@ -19,17 +20,9 @@ class View : public testing::Test
 protected:
     View()
     {
-        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
-        setenv("DRAV_CONFIG", ".", 1);
         if (!VirtualDisplay::Open())
             abort();
         host = std::make_unique<TestHost>();
-    }
-    ~View() override
-    {
-        host.reset();
-        unsetenv("DRAV_INSTALL_DIR");
-        unsetenv("DRAV_CONFIG");
     }
 
     static GtkWidget* NewWindow(GtkWidget* content)
@@ -87,6 +80,7 @@ protected:
         return colors.size();
     }
 
+    const ModuleFolder modules;
     std::unique_ptr<TestHost> host;
 };
 

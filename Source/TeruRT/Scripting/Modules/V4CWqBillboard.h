@@ -18,6 +18,8 @@ protected:
     int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override; // can't be
 
 private:
+    QxCore::ErrorCode Remove(Rest) { return QxCore::ERR_NOTFUNCTION; } // nothing shows it
+
     const QxCore::InterfacePtr<V4CWqVector3> position;
     bool hitsEnable = true;
     bool visible = true;

@@ -5,6 +5,7 @@
 #include "Scripting/Modules/V4CWqObject.h"
 
 class e3_PICTURE;
+class V4CWqResource;
 
 class V4CWqImage final : public V4CWqObject
 {
@@ -23,6 +24,11 @@ protected:
     int CallAsFunction(const QxCore::Array& args, QxCore::Variant& result) override;
 
 private:
+    int Load(const V4CWqResource& resource); // a code
+    int Width() const;                       // -1 without a picture
+    int Height() const;
+    QxCore::String ToString(Rest);
+
     e3_PTR<e3_PICTURE> picture;
     QxCore::String name; // of the resource that it came from
 };

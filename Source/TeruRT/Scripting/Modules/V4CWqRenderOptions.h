@@ -19,6 +19,8 @@ public:
     ~V4CWqRenderOptions() override;
 
 private:
+    template<int INDEX, long SELECTOR> QxCore::InterfacePtr<V4CWqColor> Color() const;
+
     const e3_LINK<TSCENE3D, true> scene;
     mutable std::array<QxCore::InterfacePtr<V4CWqColor>, 21> colors; // made when first read
 };

@@ -23,6 +23,9 @@ protected:
     int Construct(const QxCore::Array& args) override;
 
 private:
+    bool IsValid() const { return stream; }
+    const char* Type() const;
+
     V4CRuntimeStream* stream = nullptr; // one reference
     QxCore::String name;
 };

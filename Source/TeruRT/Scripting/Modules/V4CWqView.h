@@ -4,6 +4,10 @@
 
 #include "Scripting/Modules/V4CWqObject.h"
 
+class V4CWqCamera;
+class V4CWqColor;
+class V4CWqScene;
+
 class V4CWqBackground final : public V4CWqObject
 {
 public:
@@ -11,6 +15,16 @@ public:
     static V4CWqClass& Class();
 
     explicit V4CWqBackground(V4CTeruInstance* instance);
+
+protected:
+    bool IsGone() const override;
+
+private:
+    V4CWqScene* GetScene() const; // what all is read from and written to
+    QxCore::InterfacePtr<V4CWqColor> GetColor(Rest);
+    QxCore::ErrorCode SetColor(Rest args);
+    QxCore::LiveObject* GetImage() const;
+    QxCore::ErrorCode SetImage(QxCore::Variant value);
 };
 
 class V4CWqView final : public V4CWqObject
@@ -23,5 +37,8 @@ public:
     V4CWqBackground* GetBackground() const { return background.get(); }
 
 private:
+    Answer<QxCore::LiveObject*> GetCamera(std::optional<double> index);
+    QxCore::ErrorCode SetCamera(V4CWqCamera* camera);
+
     const QxCore::InterfacePtr<V4CWqBackground> background;
 };
