@@ -132,4 +132,18 @@ TEST_F(MeshPick, TellsWhatWasHit)
     EXPECT_TRUE(Pick(*cube, pick, MATRIX3D()));
 }
 
+// Somebody who points at the middle of a face points at the line between its triangles.
+TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
+{
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    for (const double x : {0.5, 1.0}) {
+        e3_HITTEST pick;
+        pick.flags = e3_HIT_TOLERANCE;
+        pick.tolerance = 0.01f;
+        pick.ray = {{x, 0.5, 5}, {0, 0, -1}};
+        ASSERT_TRUE(Pick(*cube, pick, MATRIX3D()));
+        EXPECT_EQ(pick.hit.point, POINT3D(float(x), 0.5f, 1));
+    }
+}
+
 } // namespace

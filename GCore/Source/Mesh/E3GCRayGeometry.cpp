@@ -109,7 +109,9 @@ bool RayTriIntersect2(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit, 
             return true;
         }
     }
-    PointTriangleDistance(point, POINT3D(ray->origin), triangle, hit, distance);
+    // A ray right through an edge misses by nothing, but 0 says that no edge was found.
+    if (PointTriangleDistance(point, POINT3D(ray->origin), triangle, hit, distance))
+        distance = std::max(distance, std::numeric_limits<float>::min());
     return false;
 }
 
