@@ -79,7 +79,9 @@ void TSCENE3D::CalcViewVolume(e3_CONTEXT* context)
     constexpr float MARGIN = 0.55f; // of the size, to each side of the centre
     freshViewBoxes[0] = GridBox(Center(bounds), Size(bounds) * MARGIN);
     freshViewBoxCount = 1;
-    if (render->gridMode != GRID_MODE_OFF || render->switches & RENDER_SWITCH_AXIS || dropShadow)
+    const bool hasFloor =
+        render->gridMode != GRID_MODE_OFF || render->switches & RENDER_SWITCH_AXIS || dropShadow;
+    if (hasFloor && !gridBox.IsEmpty())
         freshViewBoxes[freshViewBoxCount++] = FloorOf(gridBox, floorPlane);
 
     if (viewBoxCount != freshViewBoxCount ||
