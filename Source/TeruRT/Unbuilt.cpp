@@ -104,9 +104,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV18V4CZQRenderContext
 #pragma weak _ZTI18V4CZQRenderContext
 #pragma weak _ZTS18V4CZQRenderContext
-#pragma weak _ZTV17V4CZQSnapObserver
-#pragma weak _ZTI17V4CZQSnapObserver
-#pragma weak _ZTS17V4CZQSnapObserver
 
 // --- V4CTransientLine
 WEAK V4CTransientLine::V4CTransientLine(V4CTransientItemGroup * group, const POINT3D & p0, const POINT3D & p1, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
@@ -362,9 +359,6 @@ WEAK auto V4CMeasureSprite::DeleteThis() -> void { Unbuilt(); }
 WEAK auto V4CMeasureSprite::HitTest(e3_HITTEST *, const MATRIX3D *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CMeasureSprite::Render(e3_VIEWPORT *, e3_NODE *, e3_CONTEXT *) -> bool { Unbuilt(); return {}; }
 
-// --- V4CSnap
-WEAK auto V4CSnap::InferenceTest(const RAY3D *, float, const e3_HITTESTITEM *, e3_NODE *, const V4CSnapObserver *, bool) -> std::unique_ptr<V4CSnap> { Unbuilt(); return {}; }
-
 // --- V4CMeasureCommandState
 WEAK V4CMeasureCommandState::V4CMeasureCommandState(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : mRenderContext(context), mScene(scene), mInstance(instance) {}
 WEAK V4CMeasureCommandState::~V4CMeasureCommandState() {}
@@ -411,15 +405,6 @@ WEAK auto V4CMeasureEventHandler::IsMeasurementActive() const -> bool { Unbuilt(
 WEAK auto V4CMeasureEventHandler::IsMarkupSelected() const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
 WEAK auto V4CMeasureEventHandler::UpdateMeasureSettings() -> void { Unbuilt(); }
 WEAK auto V4CMeasureEventHandler::UpdatePreferences() -> void { Unbuilt(); }
-
-// --- V4CZQSnapObserver
-WEAK V4CZQSnapObserver::V4CZQSnapObserver(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : V4CSnapObserver(instance), mRenderContext(context), mScene(scene) {}
-WEAK V4CZQSnapObserver::~V4CZQSnapObserver() {}
-WEAK auto V4CZQSnapObserver::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CZQSnapObserver::ToolEvent(const wchar_t *) -> void { Unbuilt(); }
-WEAK auto V4CZQSnapObserver::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CZQSnapObserver::ProcessPreferenceChange() -> void { Unbuilt(); }
-WEAK auto V4CZQSnapObserver::SetActive(bool) -> void { Unbuilt(); }
 
 // --- V4CTeruInstance
 WEAK auto V4CTeruInstance::TimeStep(unsigned long) -> bool { Unbuilt(); return {}; }

@@ -197,6 +197,15 @@ bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const PO
     return true;
 }
 
+// From the first corner: far from the origin, the rounding of a sum over places would be all of it.
+_point3d polygon_normal(std::span<const POINT3D> corners)
+{
+    _point3d sum;
+    for (size_t i = 2; i < corners.size(); ++i)
+        sum += Cross(_point3d(corners[i - 1]) - corners[0], _point3d(corners[i]) - corners[0]);
+    return sum;
+}
+
 POINT3D get_view_direction(TSCENE3D* scene)
 {
     e3_VIEWPORT* const viewport = scene->activeViewport;

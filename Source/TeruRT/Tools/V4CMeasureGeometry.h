@@ -4,6 +4,8 @@
 
 #include "Math/E3GCPoint.h"
 
+#include <span>
+
 struct RAY3D;
 class TSCENE3D;
 
@@ -47,6 +49,9 @@ bool ray_line_distance(const RAY3D* ray, const POINT3D& a, const POINT3D& b, flo
 
 bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const POINT3D& axisPoint,
                        const POINT3D& axisDirection, float radius, POINT3D& out);
+
+// Towards who sees the corners run counter-clockwise; as long as twice the area.
+_point3d polygon_normal(std::span<const POINT3D> corners);
 
 POINT3D get_view_direction(TSCENE3D* scene); // towards the middle of the view, a unit vector
 

@@ -6,6 +6,7 @@
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCPoint.h"
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -25,6 +26,11 @@ struct V4CSnapGeometry {
     POINT3D mCenter{0, 0, 0};
     float mRadius = 0;              // in the units of the mesh
     std::vector<POINT3D> mPolyline; // along an arc, or the points of a list
+
+    bool IsOnCircle(const POINT3D& point) const // of an arc, within a hundredth of its radius
+    {
+        return std::abs((point - mCenter).Length() - mRadius) < 0.01f * mRadius;
+    }
 };
 
 using V4CSnapCirArc = V4CSnapGeometry; // of the kind kCircularArc
@@ -48,8 +54,7 @@ public:
     // far as the observer's settings allow. The tolerance is in model units.
     static std::unique_ptr<V4CSnap> InferenceTest(const RAY3D* ray, float tolerance,
                                                   const e3_HITTESTITEM* hit, e3_NODE* node,
-                                                  const V4CSnapObserver* observer,
-                                                  bool freePointsOnly);
+                                                  V4CSnapObserver* observer, bool freePointsOnly);
 
     const V4CSnapType mType;
     std::unique_ptr<V4CSnapGeometry> mGeometry; // null for a free point

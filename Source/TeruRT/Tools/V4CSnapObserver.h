@@ -1,11 +1,15 @@
 // What the user may snap to, what lies under the cursor now, and what has been picked.
 #pragma once
 
+#include "Tools/V4CMeshAnalyzer.h"
 #include "Tools/V4CSelectObserver.h"
 #include "Tools/V4CSnap.h"
 
 #include <memory>
+#include <utility>
 #include <vector>
+
+class e3_MESH;
 
 class V4CSnapObserver : public V4CSelectObserver
 {
@@ -19,6 +23,8 @@ public:
     V4CSnap* GetSnap(int index) const; // 0 is the oldest; null where there is none
     void AddSnap(std::unique_ptr<V4CSnap> snap);
     void ProcessBackspace(); // forgets the current snap and the newest picked one
+
+    MeshAnalyzer& GetAnalysis(const e3_MESH& mesh); // valid until the next call
 
     int mTolerance3D = 20; // pixels around the cursor
     std::unique_ptr<V4CSnap> mCurrentSnap;
@@ -38,4 +44,8 @@ protected:
     // The current snap that was given up last. The measure tool may still be working with it, so it
     // lives until the next mouse event.
     std::unique_ptr<V4CSnap> mDroppedSnap;
+
+    // With the revision of the mesh, the latest first. They are large, and made anew when they are
+    // needed.
+    std::vector<std::pair<uint64_t, std::unique_ptr<MeshAnalyzer>>> mAnalyses;
 };

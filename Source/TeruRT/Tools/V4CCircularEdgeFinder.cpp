@@ -1,0 +1,62 @@
+// The circular edge under the cursor: the rim of a hole, or the end of a cylinder.
+#include "Tools/V4CSnapFinders.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace v4csnap
+{
+
+namespace
+{
+
+// A node that is squeezed makes an ellipse of a circle.
+bool IsCircle(const V4CSnapCirArc& arc, const MATRIX3D& world)
+{
+    const POINT3D center = world.PointTransform(arc.mCenter);
+    float least = 1e38f, most = 0;
+    for (const POINT3D& point : arc.mPolyline) {
+        const float radius = (world.PointTransform(point) - center).Length();
+        least = std::min(least, radius);
+        most = std::max(most, radius);
+    }
+    return most - least < 0.01f * most;
+}
+
+std::vector<int> LongestLoop(MeshAnalyzer& analysis, int from, int to)
+{
+    analysis.build_edge_loop(from, to);
+    const auto longest = std::ranges::max_element(analysis.loops, MeshAnalyzer::LoopLess());
+    return longest == analysis.loops.end() ? std::vector<int>() : longest->vertices;
+}
+
+} // namespace
+
+std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick)
+{
+    for (const bool isUneven : {false, true})
+        for (int edge = 1; edge <= 3; ++edge) {
+            if (!pick.IsNear(edge) || ((pick.onlyClear || isUneven) && !pick.IsClear(edge)))
+                continue;
+            int from, to;
+            GetVertices(pick.mesh, pick.triangle, edge, from, to);
+            MeshAnalyzer& analysis = pick.observer.GetAnalysis(pick.mesh);
+            const std::vector<int> loop =
+                isUneven ? analysis.uneven_loop(from, to) : LongestLoop(analysis, from, to);
+            if (loop.empty())
+                continue;
+
+            auto arc = std::make_unique<V4CSnapCirArc>();
+            arc->mKind = V4CSnapGeometry::kCircularArc;
+            for (const int point : loop)
+                arc->mPolyline.push_back(GetMeshPoint(pick.mesh, point));
+            if (!InterpolateCircularPolyline(*arc, nullptr) || !IsCircle(*arc, pick.world))
+                return nullptr;
+            const V4CSnapCirArc& found = *arc;
+            return std::make_unique<V4CEdgeSnap>(std::move(arc), pick.node, found.mCenter,
+                                                 found.mNormal);
+        }
+    return nullptr;
+}
+
+} // namespace v4csnap

@@ -1,0 +1,121 @@
+// What the finders ask of a mesh.
+#include "Math/E3GCBoxTree.h"
+#include "Tools/V4CMeasureGeometry.h"
+#include "Tools/V4CSnapFinders.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace v4csnap
+{
+
+namespace
+{
+
+bool Contains(const BOX3D& box, const POINT3D& p)
+{
+    return box.min.x <= p.x && p.x <= box.max.x && box.min.y <= p.y && p.y <= box.max.y &&
+           box.min.z <= p.z && p.z <= box.max.z;
+}
+
+} // namespace
+
+bool Pick::IsNear(int edge) const
+{
+    int from, to;
+    GetVertices(mesh, triangle, edge, from, to);
+    float distance;
+    return measure::ray_line_distance(&ray, GetMeshPoint(mesh, from), GetMeshPoint(mesh, to),
+                                      distance, nullptr) &&
+           distance < aperture;
+}
+
+bool Pick::IsClear(int edge) const
+{
+    int from, to;
+    GetVertices(mesh, triangle, edge, from, to);
+    return FindAdjacentTriangle(mesh, triangle, edge) < 0 ||
+           observer.GetAnalysis(mesh).is_featured_edge(from, to);
+}
+
+int GetFaceVertexIndex(const e3_MESH& mesh, int triangle, int corner)
+{
+    return uint32_t(triangle) < mesh.tricount ? int(mesh.GetTriPoint(triangle, corner)) : 0;
+}
+
+void GetVertices(const e3_MESH& mesh, int triangle, int edge, int& from, int& to)
+{
+    from = GetFaceVertexIndex(mesh, triangle, edge - 1);
+    to = GetFaceVertexIndex(mesh, triangle, edge % 3);
+}
+
+POINT3D GetMeshPoint(const e3_MESH& mesh, int point)
+{
+    if (!mesh.pointcount)
+        return POINT3D();
+    return mesh.points[uint32_t(point) < mesh.pointcount ? point : 0];
+}
+
+POINT3D GetPoint(const e3_MESH& mesh, int triangle, int corner)
+{
+    return GetMeshPoint(mesh, GetFaceVertexIndex(mesh, triangle, corner));
+}
+
+POINT3D GetNormal(const e3_MESH& mesh, int triangle, int corner)
+{
+    if (mesh.rverts && uint32_t(triangle) < mesh.tricount)
+        return *mesh.rverts[mesh.tris[triangle].rv[corner]].normal;
+    const uint32_t point = GetFaceVertexIndex(mesh, triangle, corner);
+    return point < mesh.normalcount ? mesh.normalpoints[point] : -GetMeshFaceNormal(mesh, triangle);
+}
+
+POINT3D GetMeshFaceNormal(const e3_MESH& mesh, int triangle)
+{
+    const POINT3D middle = GetPoint(mesh, triangle, 1);
+    return Cross(GetPoint(mesh, triangle, 0) - middle, GetPoint(mesh, triangle, 2) - middle)
+        .Normalize();
+}
+
+std::vector<int> TrianglesAt(TOBJ3D& mesh, int point)
+{
+    std::vector<int> found;
+    const auto visit = [&](uint32_t triangle) {
+        for (int corner = 0; corner < 3; ++corner)
+            if (mesh.GetTriPoint(triangle, corner) == uint32_t(point))
+                return found.push_back(int(triangle));
+    };
+    const POINT3D at = GetMeshPoint(mesh, point);
+    if (const BOXTREE* const tree = mesh.GetTriangleTree())
+        tree->Search([&](const BOX3D& box) { return Contains(box, at) ? 0 : BOXTREE::OUT; }, visit);
+    else
+        for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
+            visit(triangle);
+    std::ranges::sort(found);
+    return found;
+}
+
+int FindAdjacentTriangle(TOBJ3D& mesh, int triangle, int edge, int* neighbourEdge)
+{
+    int from, to;
+    GetVertices(mesh, triangle, edge, from, to);
+    for (const int other : TrianglesAt(mesh, from))
+        for (int otherEdge = 1; otherEdge <= 3 && other != triangle; ++otherEdge) {
+            int a, b;
+            GetVertices(mesh, other, otherEdge, a, b);
+            if ((a != from || b != to) && (a != to || b != from))
+                continue;
+            if (neighbourEdge)
+                *neighbourEdge = otherEdge;
+            return other;
+        }
+    return -1;
+}
+
+float RayPointDistance(const RAY3D& ray, const POINT3D& point)
+{
+    const POINT3D origin(ray.origin);
+    return (point - measure::perpendicular_point_projection(origin, POINT3D(ray.direction), point))
+        .Length();
+}
+
+} // namespace v4csnap

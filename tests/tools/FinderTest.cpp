@@ -1,0 +1,198 @@
+#include <gtest/gtest.h>
+
+#include "MakeParts.h"
+#include "RunningEngine.h"
+#include "TestScene.h"
+#include "TestView.h"
+#include "Tools/V4CSnapFinders.h"
+
+namespace
+{
+
+class TestSnapObserver : public V4CSnapObserver
+{
+public:
+    TestSnapObserver() : V4CSnapObserver(nullptr) {}
+    void MouseEvent(long, long, unsigned long) override {}
+    void ToolEvent(const wchar_t*) override {}
+};
+
+class Finders : public testing::Test
+{
+protected:
+    Finders()
+    {
+        node = scene->CreateChild(0, nullptr, nullptr);
+        scene->activeViewport = &viewport;
+    }
+    ~Finders() override { scene->activeViewport = nullptr; }
+
+    void Show(const e3_PTR<TOBJ3D>& mesh, const MATRIX3D& world = {})
+    {
+        node->SetObject(mesh);
+        node->SetMatrix(&world, false);
+        mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_BOUNDS, nullptr, nullptr, nullptr);
+    }
+
+    // What the cursor catches where somebody looks along a direction. Everything is in the world.
+    std::unique_ptr<V4CSnap> Snap(const POINT3D& at, POINT3D direction, float aperture = 0.1f)
+    {
+        e3_HITTEST pick;
+        pick.viewport = &viewport;
+        pick.testNode = node;
+        pick.flags = e3_HIT_TOLERANCE;
+        pick.tolerance = aperture;
+        pick.ray = {_point3d(at) - _point3d(direction.Normalize()) * 50, direction};
+        MATRIX3D world, back;
+        node->GetWorldMatrix(&world, 0);
+        back.Invert(world);
+        pick.localRay = {back.PointTransform(pick.ray.origin), {}};
+        back.v_Transform(pick.ray.direction, pick.localRay.direction);
+        pick.localRay.direction.Normalize();
+        if (!node->object->HitTest(&pick, &world))
+            return nullptr;
+        return V4CSnap::InferenceTest(&pick.ray, aperture, &pick.hit, node, &observer, onlyPoints);
+    }
+
+    static std::string Describe(const V4CSnap* snap)
+    {
+        if (!snap)
+            return "nothing";
+        if (!snap->mGeometry)
+            return "point";
+        if (snap->mGeometry->mKind == V4CSnapGeometry::kCircularArc)
+            return "circle";
+        return snap->mType == V4CSnap::kEdge ? "edge" : "end";
+    }
+
+    RunningEngine engine;
+    e3_PTR<TestScene> scene{new TestScene};
+    TestViewport viewport;
+    e3_NODE* node = nullptr;
+    TestSnapObserver observer;
+    bool onlyPoints = false;
+};
+
+// From above and from aside, near each edge of its rim, a hole is a circle.
+TEST_F(Finders, CatchRimsAtEachOfTheirEdges)
+{
+    for (const int segments : {8, 12, 24, 200})
+        for (const POINT3D& offset : {POINT3D(), POINT3D(3, 7, 2), POINT3D(100, 200, 300)}) {
+            Show(MakePlate(scene, 1, segments, offset));
+            const POINT3D center = offset + POINT3D(0, 0, 1);
+            for (int i = 0; i < segments; ++i)
+                for (const float beside : {0.99f, 1.02f}) {
+                    const POINT3D a = OnCircle(1, double(i) / segments, 0);
+                    const POINT3D b = OnCircle(1, (i + 1.0) / segments, 0);
+                    const POINT3D at = center + (a * 0.6f + b * 0.4f) * beside;
+                    const auto snap = Snap(at, POINT3D(0.1f, 0.2f, -1), 0.05f);
+                    ASSERT_EQ(Describe(snap.get()), "circle") << segments << ' ' << i;
+                    EXPECT_NEAR(snap->mGeometry->mRadius, 1, offset.x > 10 ? 1e-4 : 1e-5);
+                    EXPECT_LT((snap->GetSnapPoint() - center).Length(),
+                              offset.x > 10 ? 1e-4 : 1e-5);
+                }
+        }
+}
+
+TEST_F(Finders, KeepTheSidesOfANutStraight)
+{
+    Show(MakeCylinder(scene, 1, Evenly(6)));
+    for (int i = 0; i < 6; ++i) {
+        const POINT3D a = OnCircle(1, i / 6.0, 1), b = OnCircle(1, (i + 1) / 6.0, 1);
+        const auto snap = Snap((a + b) * 0.5f, POINT3D(0, 0, -1));
+        ASSERT_EQ(Describe(snap.get()), "edge");
+        EXPECT_NEAR((snap->mGeometry->mEnd - snap->mGeometry->mStart).Length(), 1, 1e-6);
+    }
+}
+
+// As cutting leaves them: edges of any length.
+TEST_F(Finders, CatchUnevenRims)
+{
+    std::vector<double> places;
+    for (int i = 0; i < 24; ++i)
+        places.push_back((i + (i * 7 % 5) * 0.12) / 24);
+    Show(MakeCylinder(scene, 2, places));
+    for (int i = 0; i < 24; ++i) {
+        const double middle = (places[i] + (i < 23 ? places[i + 1] : 1 + places[0])) / 2;
+        const auto snap = Snap(OnCircle(1.97, middle, 1), POINT3D(0, 0, -1));
+        ASSERT_EQ(Describe(snap.get()), "circle") << i;
+        EXPECT_NEAR(snap->mGeometry->mRadius, 2, 1e-5);
+    }
+}
+
+TEST_F(Finders, MeasureNodesAsTheyAreShown)
+{
+    MATRIX3D turned;
+    turned.SetScale(POINT3D(2, 2, 2));
+    turned.Rotate(POINT3D(0.5f, 0.7f, 0.9f));
+    turned.Offset(POINT3D(10, 20, 30));
+    MATRIX3D mirrored, tiny, squeezed;
+    mirrored.SetScale(POINT3D(-1, 1, 1));
+    tiny.SetScale(POINT3D(0.001f, 0.001f, 0.001f));
+    squeezed.SetScale(POINT3D(1, 0.5f, 1));
+    const struct {
+        const char* name;
+        MATRIX3D world;
+        float scale;
+        const char* found;
+    } cases[] = {{"turned", turned, 2, "circle"},
+                 {"mirrored", mirrored, 1, "circle"},
+                 {"tiny", tiny, 0.001f, "circle"},
+                 {"squeezed", squeezed, 1, "edge"}}; // an ellipse
+    for (const auto& [name, world, scale, found] : cases) {
+        SCOPED_TRACE(name);
+        Show(MakePlate(scene, 1, 24), world);
+        const POINT3D at = world.PointTransform(OnCircle(1.01, 0.4 / 24, 1));
+        const auto snap = Snap(at, world.VectorTransform(POINT3D(0, 0, -1)), 0.05f * scale);
+        ASSERT_EQ(Describe(snap.get()), found);
+        if (snap->mGeometry->mKind == V4CSnapGeometry::kCircularArc) {
+            const float radius =
+                (snap->mGeometry->mPolyline[0] - snap->mGeometry->mCenter).Length();
+            EXPECT_NEAR(radius / scale, 1, 1e-5);
+        }
+    }
+}
+
+TEST_F(Finders, CatchStraightEdgesWhole)
+{
+    Show(MakeBar(scene, 80));
+    for (const float x : {0.5f, 40.5f, 70.3f}) {
+        const auto snap = Snap(POINT3D(x, 0.02f, 2), POINT3D(0.1f, 0, -1));
+        ASSERT_EQ(Describe(snap.get()), "edge");
+        const auto [start, end] = std::minmax(snap->mGeometry->mStart.x, snap->mGeometry->mEnd.x);
+        EXPECT_EQ(start, 0);
+        EXPECT_EQ(end, 80);
+        EXPECT_NEAR(snap->GetSnapPoint().x, x, 0.01);
+    }
+    const auto end = Snap(POINT3D(79.96f, 0.02f, 2), POINT3D(0, 0, -1));
+    ASSERT_EQ(Describe(end.get()), "end");
+    EXPECT_EQ(end->GetSnapPoint(), POINT3D(80, 0, 2));
+}
+
+TEST_F(Finders, FollowTheSettings)
+{
+    const auto find = [&](const POINT3D& at) {
+        return Describe(Snap(at, POINT3D(0, 0, -1)).get());
+    };
+    const POINT3D rim = OnCircle(1.01, 0.4 / 24, 1), edge(0, 4.99f, 1), corner(4.99f, 4.99f, 1);
+    Show(MakePlate(scene, 1, 24));
+    EXPECT_EQ(find(rim) + ' ' + find(edge) + ' ' + find(corner), "circle edge end");
+    EXPECT_EQ(find(POINT3D(0, 3, 1)), "point"); // on a line between triangles of one plane
+    EXPECT_EQ(find(POINT3D(0, 0, 1)), "nothing");
+
+    observer.mSnapPoints3D = false;
+    EXPECT_EQ(find(corner), "edge");
+    observer.mSnapArcs3D = false;
+    EXPECT_EQ(find(rim), "edge");
+    observer.mSnapEdges3D = false;
+    EXPECT_EQ(find(rim) + ' ' + find(edge), "point point");
+    observer.mSnapArcs3D = true;
+    EXPECT_EQ(find(rim), "circle");
+    onlyPoints = true;
+    EXPECT_EQ(find(rim), "point");
+    onlyPoints = false;
+    observer.mSnap3D = false;
+    EXPECT_EQ(find(rim), "point");
+}
+
+} // namespace
