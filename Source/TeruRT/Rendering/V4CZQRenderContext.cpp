@@ -6,6 +6,8 @@
 #include "Rendering/V4CTransientGraphics.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
+#include "Tools/V4CZQSnapObserver.h"
+#include "V4CTeruInstance.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
@@ -66,6 +68,9 @@ V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* par
         camera->SetTarget(&target);
     }
     transientGraphics = std::make_unique<V4CTransientGraphics>(instance, this, scene);
+
+    // The measure tool relies on the snap of the same event, so it comes second.
+    instance->AddSelectObserver(new V4CZQSnapObserver(instance, this, scene));
 }
 
 V4CZQRenderContext::~V4CZQRenderContext()

@@ -4,6 +4,10 @@
 
 #include "Tools/V4CSnapObserver.h"
 
+#include <optional>
+
+struct e3_HITTESTITEM;
+struct RAY3D;
 class V4CZQRenderContext;
 
 class V4CZQSnapObserver final : public V4CSnapObserver
@@ -18,9 +22,16 @@ public:
     void ProcessPreferenceChange() override;
     void SetActive(bool active) override;
     void SetMarkupSelectEnable(bool enable) override { mMarkupSelectEnabled = enable; }
-    e3_NODE* GetHitNode() const override { return mHitNode; }
+    e3_NODE* GetHitNode() const override { return mActive ? mHitNode.get() : nullptr; }
 
 private:
+    std::unique_ptr<V4CSnap> FindSnap(long x, long y, bool freePointsOnly);
+    std::unique_ptr<V4CSnap> HitTestXSection(float x, float y) const;
+    std::optional<e3_HITTESTITEM> HitTest(long x, long y, RAY3D& ray) const;
+    bool IsAcceptable(const e3_HITTESTITEM& hit) const;
+    void UpdatePreferences();
+    void ClearHint();
+
     V4CZQRenderContext* const mRenderContext;
     TSCENE3D* const mScene;
     e3_LINK<e3_NODE> mHitNode;

@@ -1,0 +1,191 @@
+#include "Tools/V4CZQSnapObserver.h"
+
+#include "include/V4CRuntime.h"
+
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCObject.h"
+#include "Graph/E3GCPalette.h"
+#include "Rendering/V4CTransientGraphics.h"
+#include "Rendering/V4CZQRenderContext.h"
+#include "Scene/E3GCScene.h"
+#include "Scripting/Modules/V4CWqHitInfo.h"
+#include "Scripting/Modules/V4CWqNode3.h"
+#include "Tools/V4CMeasureGeometry.h"
+#include "V4CTeruInstance.h"
+#include "View/E3GCHitTest.h"
+
+#include <algorithm>
+#include <cwchar>
+#include <numeric>
+
+namespace
+{
+
+constexpr char HINTS[] = "snap item";
+constexpr char CURSORS[] = "snap cursor";
+constexpr long ESCAPE = 27;
+
+} // namespace
+
+V4CZQSnapObserver::V4CZQSnapObserver(V4CTeruInstance* instance, V4CZQRenderContext* context,
+                                     TSCENE3D* scene)
+    : V4CSnapObserver(instance), mRenderContext(context), mScene(scene)
+{
+}
+
+V4CZQSnapObserver::~V4CZQSnapObserver() = default;
+
+void V4CZQSnapObserver::MouseEvent(long x, long y, unsigned long flags)
+{
+    mDroppedSnap = nullptr;
+    if (!mActive)
+        return;
+    ClearHint();
+    mCurrentSnap = nullptr;
+    mHitNode = nullptr;
+    mCurrentSnap = FindSnap(x, y, flags & V4E_MOUSE_CONTROL);
+    if (!mCurrentSnap)
+        return;
+    mCurrentSnap->mColor = mHintColor;
+    if (flags & V4E_MOUSE_DOWN)
+        AddSnap(V4CSnap::MakeCopy(*mCurrentSnap));
+    else if (V4CTransientGraphics* const graphics = mRenderContext->GetTransientGraphics())
+        mCurrentSnap->Draw(HINTS, graphics, mScene, true);
+}
+
+// The outline of a cross-section goes before everything else.
+std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePointsOnly)
+{
+    if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(float(x), float(y)))
+        return onOutline;
+    RAY3D ray;
+    const std::optional<e3_HITTESTITEM> hit = HitTest(x, y, ray);
+    if (!hit)
+        return nullptr;
+    mHitNode = hit->node;
+    if (!hit->node->object || hit->node->object->GetType() != e3_TYPE_MESH ||
+        hit->node->flags & e3_FLAG_AUXILIARY)
+        return nullptr;
+    const float tolerance =
+        measure::screen_to_model_distance(float(mTolerance3D), hit->point, mScene);
+    return V4CSnap::InferenceTest(&ray, tolerance, &*hit, hit->node, this, freePointsOnly);
+}
+
+std::optional<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& ray) const
+{
+    const e3_PTR<e3_COLLECTION> hits = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!hits)
+        return {};
+    hits->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
+    e3_HITTEST pick;
+    pick.hits = hits;
+    pick.flags = e3_HIT_RENDERABLES | e3_HIT_COLLECT | e3_HIT_TOLERANCE;
+    if (mMarkupSelectEnabled)
+        pick.flags |= e3_HIT_SPRITES;
+    pick.x = float(x);
+    pick.y = float(y);
+    pick.tolerance = float(mTolerance3D);
+    mScene->GetObjectFromPoint(&pick);
+    ray = pick.ray;
+
+    std::vector<int> order(hits->count);
+    std::vector<double> depths;
+    std::iota(order.begin(), order.end(), 0);
+    for (const e3_HITTESTITEM* hit : e3Each<e3_HITTESTITEM>(hits))
+        depths.push_back(hit->depth);
+    sortBy(order.data(), depths.data(), hits->count);
+    for (const int index : order)
+        if (const auto* hit = static_cast<e3_HITTESTITEM*>(hits->At(index)); IsAcceptable(*hit))
+            return *hit;
+    return {};
+}
+
+bool V4CZQSnapObserver::IsAcceptable(const e3_HITTESTITEM& hit) const
+{
+    if (mScene->clipPlaneNode &&
+        (hit.node == mScene->clipPlaneNode || !mScene->ClipPointByClipPlane(hit.point)))
+        return false;
+    const V4CWqNode3* const scripted = V4CWqNode3::GetLiveObjectForNode(hit.node, mInstance);
+    return !(hit.node->flags & e3_FLAG_HIDDEN) && (!scripted || scripted->isHitEnabled());
+}
+
+void V4CZQSnapObserver::ToolEvent(const wchar_t* name)
+{
+    V4CTransientGraphics* const graphics = mRenderContext->GetTransientGraphics();
+    if (!std::wcscmp(name, L"Measure")) {
+        SetActive(true);
+        if (graphics)
+            for (const char* group : {CURSORS, HINTS})
+                graphics->AddTransientGroup(group);
+        if (!mPreferencesRead)
+            UpdatePreferences();
+    } else if (mActive) {
+        SetActive(false);
+        mAnalyses.clear();
+        if (graphics)
+            for (const char* group : {CURSORS, HINTS})
+                graphics->DeleteTransientGroup(group);
+    }
+}
+
+void V4CZQSnapObserver::KeyEvent(long key, unsigned long)
+{
+    if (!mActive || key != ESCAPE)
+        return;
+    ResetSnapObserver();
+    ClearHint();
+    DropCurrentSnap();
+}
+
+void V4CZQSnapObserver::ProcessPreferenceChange()
+{
+    mPreferencesRead = false;
+    if (mActive)
+        UpdatePreferences();
+}
+
+void V4CZQSnapObserver::SetActive(bool active)
+{
+    ClearHint();
+    DropCurrentSnap();
+    if (active != mActive)
+        mHitNode = nullptr; // it belongs to an event before the pause
+    mActive = active;
+}
+
+void V4CZQSnapObserver::ClearHint()
+{
+    V4CTransientGraphics* const graphics = mRenderContext->GetTransientGraphics();
+    if (mCurrentSnap && graphics)
+        graphics->ClearTransientGroup(HINTS);
+}
+
+// What the host doesn't answer stays as it is.
+void V4CZQSnapObserver::UpdatePreferences()
+{
+    const auto ask = [&](const wchar_t* key, V4EPreferenceType type, double* real,
+                         unsigned long* integer) {
+        return mInstance->GetPreference(L"Measuring", key, type, real, integer, nullptr);
+    };
+    const struct {
+        const wchar_t* key;
+        bool& setting;
+    } switches[] = {{L"Snap3D", mSnap3D},
+                    {L"SnapPoints3D", mSnapPoints3D},
+                    {L"SnapEdges3D", mSnapEdges3D},
+                    {L"SnapArcs3D", mSnapArcs3D},
+                    {L"SnapSil3D", mSnapSil3D}};
+    for (const auto& [key, setting] : switches) {
+        unsigned long value = 1;
+        if (ask(key, V4E_PREFERENCE_BOOL, nullptr, &value))
+            setting = value != 0;
+    }
+    constexpr unsigned long LARGEST_TOLERANCE = 10000;
+    unsigned long pixels = 20;
+    if (ask(L"Tolerance3D", V4E_PREFERENCE_INTEGER, nullptr, &pixels))
+        mTolerance3D = int(std::min(pixels, LARGEST_TOLERANCE));
+    double color[3] = {1, 0, 0};
+    if (ask(L"HintColor3D", V4E_PREFERENCE_COLOR, color, nullptr))
+        mHintColor = PackColor(POINT3D(_point3d(color[0], color[1], color[2])));
+    mPreferencesRead = true;
+}
