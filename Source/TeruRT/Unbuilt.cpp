@@ -178,11 +178,8 @@ WEAK auto V4CZQRenderContext::SetDriver(const char *) -> bool { Unbuilt(); retur
 WEAK auto V4CZQRenderContext::SupportsTransform2D() -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetParameter(V4EParameterSelector, void *, void *) -> long { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SetParameter(V4EParameterSelector, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::LoadObject(e3_NODE **, V4CRuntimeStream *, bool, V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SaveObject(V4CRuntimeStream *, V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::ConvertObject(V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetWqScene(QxCore::Variant &) -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetWqScene() -> V4CWqScene * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SetViewport(GtkWidget *, long, long, unsigned long, unsigned long, double, double, long, long, unsigned long, unsigned long) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::HideViewport(GtkWidget *) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::RemapMouseCoordinates(long &, long &) -> void { Unbuilt(); }
@@ -210,7 +207,6 @@ WEAK auto V4CZQRenderContext::GetNumNodes() -> long { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetNthNode(long) -> void * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetViewportSizeInPoints(double &, double &) const -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::InvalidateWqScene() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetUnitsFromFile() -> V4EUnits { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::Visible() const -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::Render() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::ActivateForRendering(bool) -> void { Unbuilt(); }
@@ -232,10 +228,6 @@ WEAK auto V4CZQRenderContext::AnyFilteredChildren(e3_NODE *, V4ENodeFilter) -> b
 WEAK auto V4CZQRenderContext::GetNumberOfRootNodes() -> long { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetRootNodeAt(long) -> e3_NODE * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetMeshParam(e3_MESH *, V4ENodeParam, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings *) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::PostProcessScene() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::CreateTMControllers() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::UpdateTMControllers() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::CreatePlatformWindow(GtkWidget *, long, long, unsigned long, unsigned long) -> GtkWidget * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::CloseWindow() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::MoveViewport(GtkWidget *, long, long, unsigned long, unsigned long) -> void { Unbuilt(); }

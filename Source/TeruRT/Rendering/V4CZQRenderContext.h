@@ -3,7 +3,7 @@
 //
 // Its operations are in one file each: V4CZQRenderContext.cpp (life, child window and sizes),
 // ...Render.cpp (frames, drivers, default lights), ...Camera.cpp, ...Pixels.cpp, ...Nodes.cpp,
-// ...Parameters.cpp, ...Load.cpp, ...Save.cpp and ...Section.cpp.
+// ...Parameters.cpp, ...Loading.cpp, ...Saving.cpp and ...Section.cpp.
 #pragma once
 
 #include "Foundation/E3CApi.h"
@@ -139,13 +139,30 @@ public:
     static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind); // kind 1: what a layout scrolls
 
 private:
+    void ShowAll();     // moves the camera to where it sees the whole model
     void PlaceChild();  // where the visible part of the view lies in the host's widget
     void ForgetChild(); // GTK is destroying it
     bool CanPaint() const;
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
-    static bool GetPluginPath(V4CString& folder); // false without one
+    static bool GetPluginPath(V4CString& folder);                       // false without one
     void MeasureSectionBox();
     void PlaceSection(); // where the settings want it
+
+    // Loads, saves and converts. The host's stream may call back: one inside another is refused,
+    // and so is one without a scene. An exception ends it with false, too.
+    template<class Body> bool WorkOnModel(Body body)
+    {
+        if (isWorking || !Success())
+            return false;
+        isWorking = true;
+        bool isDone = false;
+        try {
+            isDone = body();
+        } catch (...) {
+        }
+        isWorking = false;
+        return isDone;
+    }
 
     e3_API* engine = nullptr; // one start of the engine, stopped by the destructor
     e3_PTR<TSCENE3D> scene;
@@ -160,7 +177,7 @@ private:
     bool viewsDirty = false;
     bool isPainting = false;  // then Render does nothing
     bool isCapturing = false; // a picture is taken: the driver works without a visible window
-    bool isLoading = false;   // then another load, save or conversion answers false
+    bool isWorking = false;   // on the model
 
     V4CCrossSectionInfo crossSection; // as the host has set it; its box stays empty
     POINT3D sectionBoxMin{0, 0, 0};   // of the scene when the section was switched on
