@@ -178,8 +178,6 @@ WEAK auto V4CZQRenderContext::SetDriver(const char *) -> bool { Unbuilt(); retur
 WEAK auto V4CZQRenderContext::SupportsTransform2D() -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetParameter(V4EParameterSelector, void *, void *) -> long { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SetParameter(V4EParameterSelector, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SaveObject(V4CRuntimeStream *, V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::ConvertObject(V4CConversionSettings *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SetViewport(GtkWidget *, long, long, unsigned long, unsigned long, double, double, long, long, unsigned long, unsigned long) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::HideViewport(GtkWidget *) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::RemapMouseCoordinates(long &, long &) -> void { Unbuilt(); }
@@ -412,4 +410,3 @@ WEAK auto V4CTeruInstance::GetTextVectors(const short *, const short *, std::vec
 // --- Free functions
 WEAK const char* V4CGetRenderModeName(int) { Unbuilt(); return {}; }
 WEAK int V4CGetRenderMode(const QxCore::String&) { Unbuilt(); return -1; }
-WEAK void ReduceOptions::adjust_for_scene(e3_SCENE*) { Unbuilt(); }

@@ -13,6 +13,7 @@ class e3_SCENE;
 class e3_VIEWPORT;
 class TPicture;
 class TSCENE3D;
+struct FILETYPE;
 
 // Flags of TSCENE3D::SaveW. The first two bits are a number.
 enum SAVE_FLAG : uint32_t {
@@ -30,6 +31,10 @@ struct EXPORTINFO {
     e3_SCENE* scene;
     e3_GUID format;
 };
+
+// Lets the format's module write the scene. What it has added there for itself goes again, and with
+// it its records of saved pictures.
+bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT* context);
 
 // --- A view painted into a picture
 

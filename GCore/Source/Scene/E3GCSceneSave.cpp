@@ -271,20 +271,6 @@ bool SaveDEF2D(TSCENE3D* scene, const wchar_t* file, const e3_GUID& format, e3_C
     return isPainted && SavePicture(picture, file, format, context, request.quality);
 }
 
-// What a module has added for itself goes. The records of the pictures that it has saved are its
-// own, and go with it.
-void CleanUp(TSCENE3D& scene, int nodeCount)
-{
-    while (scene.nodeList->count > nodeCount) {
-        auto* const added = static_cast<e3_NODE*>(scene.nodeList->At(scene.nodeList->count - 1));
-        added->parent->RemoveChild(added);
-    }
-    constexpr uint32_t ALLPICTURES = ~0u;
-    const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLPICTURES));
-    for (TPicture* picture : e3Each<TPicture>(pictures))
-        picture->saveRecord = nullptr;
-}
-
 // An older file stays until the new one is complete.
 bool WriteScene(TSCENE3D& scene, const wchar_t* file, FILETYPE& type, e3_CONTEXT* context)
 {
@@ -298,10 +284,7 @@ bool WriteScene(TSCENE3D& scene, const wchar_t* file, FILETYPE& type, e3_CONTEXT
     const TTransform transform(&scene, &type.altType, context);
     const TMatTransform look(&scene, &type.altType, context);
 
-    const int nodeCount = scene.nodeList->count;
-    const bool isWritten = type.Func3d(E3_FORMATOP_SAVESCENE, stream.get(), &scene, context);
-    CleanUp(scene, nodeCount);
-    if (!isWritten || (context && context->interruptFlags))
+    if (!ExportScene(scene, stream, type, context) || (context && context->interruptFlags))
         return false;
     // A module may have written files of its own only.
     if (stream->GetSize() && !stream->Commit())
@@ -326,6 +309,21 @@ bool SaveScene(TSCENE3D* scene, const wchar_t* file, const e3_GUID& format, e3_C
 }
 
 } // namespace
+
+bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT* context)
+{
+    const int nodeCount = scene.nodeList->count;
+    const bool isWritten = type.Func3d(E3_FORMATOP_SAVESCENE, stream, &scene, context);
+    while (scene.nodeList->count > nodeCount) {
+        auto* const added = static_cast<e3_NODE*>(scene.nodeList->At(scene.nodeList->count - 1));
+        added->parent->RemoveChild(added);
+    }
+    constexpr uint32_t ALLPICTURES = ~0u;
+    const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLPICTURES));
+    for (TPicture* picture : e3Each<TPicture>(pictures))
+        picture->saveRecord = nullptr;
+    return isWritten;
+}
 
 bool TSCENE3D::SaveW(const wchar_t* file, const e3_GUID* format, e3_CONTEXT* context,
                      uint32_t saveFlags)

@@ -15,9 +15,11 @@
 
 class E3_CONTEXT;
 class e3_COLLECTION;
+class e3_CONTROL;
 class e3_MESH;
 class e3_VIEWPORT;
 class TSCENE3D;
+class V4CCADTools;
 struct _GdkDrawable;
 
 class V4CZQRenderContext final : public V4CRenderContext
@@ -123,6 +125,7 @@ public:
     void PostProcessScene();
     void CreateTMControllers();
     void UpdateTMControllers();
+    static e3_CONTROL* TransformOf(e3_NODE* node); // its controller, or null
 
     // --- The cross-section, as the host's record
     void GetCrossSection(V4CCrossSectionInfo& info) const;
@@ -139,7 +142,10 @@ public:
     static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind); // kind 1: what a layout scrolls
 
 private:
-    void ShowAll();     // moves the camera to where it sees the whole model
+    void ShowAll(); // moves the camera to where it sees the whole model
+    void TransformModel(const V4CConversionSettings& settings, bool withAnimation);
+    bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
+                          const V4CConversionSettings& settings);
     void PlaceChild();  // where the visible part of the view lies in the host's widget
     void ForgetChild(); // GTK is destroying it
     bool CanPaint() const;

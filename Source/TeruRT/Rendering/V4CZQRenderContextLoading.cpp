@@ -2,9 +2,9 @@
 #include "Rendering/V4CZQRenderContext.h"
 
 #include "Animation/E3GCControl.h"
-#include "Foundation/E3CContext.h"
 #include "Foundation/E3GCFileFormat.h"
 #include "Foundation/E3GCFileType.h"
+#include "Rendering/V4CFormatOptions.h"
 #include "Rendering/V4CZQCrossOverStream.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
@@ -18,33 +18,25 @@ namespace
 
 constexpr int NOTHINGTOSHOW = 2; // status of the settings
 
-// What the format's module may want to know, as settings of the format.
-void SetOptions(e3_CONTEXT& context, const wchar_t* file, const V4CConversionSettings& settings)
+void SetOptions(V4CFormatOptions options, const V4CConversionSettings& settings)
 {
-    const e3_GUID format = api->GetFileTypeByFullName(file);
-    const auto real = [&](const char* name, double value) {
-        context.SetValueF(&format, name, static_cast<float>(value));
-    };
-    const auto number = [&](const char* name, int value) {
-        context.SetValueI(&format, name, value);
-    };
     const double surface = std::max(0.001, settings.surfaceTolerance);
     const double normal = std::max(1.001, settings.normalTolerance);
-    real("surtol", surface);
-    real("nortol", normal);
-    number("hidden", settings.hidden);
-    number("makehiddenvisible", settings.makeHiddenVisible);
-    number("sheetbody", settings.sheetBody);
-    number("wireframe", settings.wireframe);
-    number("group", settings.group);
-    real("chord", surface);
-    real("angletol", normal);
-    real("aspect", settings.aspect);
-    number("triangle", settings.triangle);
-    number("solids", settings.solids);
-    number("text", settings.text);
-    number("extrefs", settings.externalReferences);
-    number("LoadLod", 2);
+    options.Set("surtol", surface);
+    options.Set("nortol", normal);
+    options.Set("hidden", settings.hidden);
+    options.Set("makehiddenvisible", settings.makeHiddenVisible);
+    options.Set("sheetbody", settings.sheetBody);
+    options.Set("wireframe", settings.wireframe);
+    options.Set("group", settings.group);
+    options.Set("chord", surface);
+    options.Set("angletol", normal);
+    options.Set("aspect", settings.aspect);
+    options.Set("triangle", settings.triangle);
+    options.Set("solids", settings.solids);
+    options.Set("text", settings.text);
+    options.Set("extrefs", settings.externalReferences);
+    options.Set("LoadLod", 2);
 }
 
 bool AsksForTransform(const V4CConversionSettings& settings)
@@ -56,11 +48,6 @@ bool AsksForTransform(const V4CConversionSettings& settings)
     const bool hasScale = settings.transformKind == 0 || settings.transformKind == 1;
     return settings.centre || (hasScale && isOther(settings.scale, 1)) ||
            isOther(settings.rotation, 0) || isOther(settings.offset, 0);
-}
-
-e3_CONTROL* TransformOf(e3_NODE* node)
-{
-    return static_cast<e3_CONTROL*>(node->GetController(e3_PROP_TRANSFORM));
 }
 
 // Without keys, a controller moves its node to its own matrix.
@@ -90,7 +77,7 @@ bool V4CZQRenderContext::LoadObject(e3_NODE** node, V4CRuntimeStream* source, bo
 
         const e3_PTR<e3_CONTEXT> operation = e3Take(api->CreateContext(0, 0));
         if (settings)
-            SetOptions(*operation, stream->_GetFileName(), *settings);
+            SetOptions({*operation, stream->_GetFileName()}, *settings);
         const uint32_t flags = add ? LOF_NOPOSTPROCESS : LOF_NOPOSTPROCESS | LOF_MERGE;
         e3_NODE* const loaded = scene->LoadObject(stream, operation, flags, type);
         if (loaded) {
@@ -141,6 +128,11 @@ void V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings* settings)
         if (child != root && !(child->flags & e3_FLAG_AUXILIARY))
             child->SetParent(root);
     }
+}
+
+e3_CONTROL* V4CZQRenderContext::TransformOf(e3_NODE* node)
+{
+    return static_cast<e3_CONTROL*>(node->GetController(e3_PROP_TRANSFORM));
 }
 
 void V4CZQRenderContext::PostProcessScene()

@@ -1,0 +1,235 @@
+// The host's scene as a file of any format, and steps that clean it up.
+#include "Rendering/V4CZQRenderContext.h"
+
+#include "Animation/E3GCControl.h"
+#include "Foundation/E3GCError.h"
+#include "Foundation/E3GCFileFormat.h"
+#include "Foundation/E3GCFileType.h"
+#include "Math/E3GCAffine.h"
+#include "Rendering/V4CFormatOptions.h"
+#include "Rendering/V4CReduceOptions.h"
+#include "Rendering/V4CZQCrossOverStream.h"
+#include "Scene/E3GCExport.h"
+#include "Scene/E3GCScene.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// By name alone: the stream has no content yet.
+FILETYPE* FindWriter(const wchar_t* file)
+{
+    FTINFO query;
+    query.kind = E3_FORMAT_SCENE;
+    query.flags = FTINFO_TRYNAME | FTINFO_READORWRITE;
+    FILETYPE* const type = e3GetFileFormat(file, &query);
+    const bool canWrite = type && (type->flags & E3_FORMAT_KIND) == E3_FORMAT_SCENE &&
+                          type->flags & E3_FORMAT_WRITE && !(type->flags & E3_FORMAT_STATICTEXT);
+    return canWrite ? type : nullptr;
+}
+
+// A host may have been built with a newer record, which begins like this one. An older one ends
+// too early.
+bool CheckSize(const V4CConversionSettings& settings)
+{
+    constexpr int SIZE = sizeof(V4CConversionSettings);
+    if (settings.size != SIZE)
+        e3ASSERT("V4CConversionSettings has another size");
+    return settings.size >= SIZE;
+}
+
+void SetAnimationOptions(V4CFormatOptions& options, const V4CConversionSettings& settings)
+{
+    const int mode = settings.animationMode;
+    if (mode < 0 || mode > 2)
+        return;
+    options.Set("anim\\enable", mode != 0);
+    const bool hasType = settings.rescaleType == 0 || settings.rescaleType == 1;
+    const bool isRescaled = mode == 2 && settings.rescaleAnimation && hasType;
+    options.Set("anim\\rescale", isRescaled);
+    if (!isRescaled)
+        return;
+    options.Set("anim\\rescaletype", settings.rescaleType);
+    if (settings.rescaleType == 0)
+        options.Set("anim\\setLengthTo", settings.animationLength);
+    else
+        options.Set("anim\\rescalepercent", std::max(0.0, settings.rescalePercent / 100));
+}
+
+void SetOptions(V4CFormatOptions& options, const V4CConversionSettings& settings)
+{
+    options.Set("Animation", settings.animationMode == 2);
+    options.Set("Normals", settings.exportNormals);
+    options.Set("MeshCompression", settings.meshQuality <= 99);
+    for (const char* const name :
+         {"MeshVertexQuality", "MeshNormalQuality", "MeshDiffuseQuality", "MeshTexcoordQuality"})
+        options.Set(name, settings.meshQuality * 10);
+    options.Set("TextureJPG", settings.textureFormat == 1);
+    options.Set("TextureCompressionQuality", settings.textureQuality);
+    SetAnimationOptions(options, settings);
+}
+
+POINT3D Point(const double (&values)[3])
+{
+    return {float(values[0]), float(values[1]), float(values[2])};
+}
+
+BOX3D GetBounds(e3_SCENE& scene)
+{
+    BOX3D bounds, part;
+    for (e3_NODE* node = scene.firstChild; node; node = node->next)
+        if (node->GetBoundingBox(&part, nullptr, nullptr, e3_FILTER_RENDERABLES))
+            bounds.Add(part);
+    return bounds;
+}
+
+// What the settings ask for, in the world.
+MATRIX3D GetTransform(const V4CConversionSettings& settings, const BOX3D& bounds)
+{
+    constexpr float DEGREE = 0.01745329252f;
+    MATRIX3D transform;
+    if (settings.centre && !bounds.IsEmpty())
+        transform.SetTranslate((bounds.min + bounds.max) * -0.5f);
+    if (settings.transformKind == 0) {
+        transform.Scale(Point(settings.scale));
+    } else if (settings.transformKind == 1 && !bounds.IsEmpty()) {
+        POINT3D factors{1, 1, 1};
+        for (int axis = 0; axis < 3; ++axis)
+            if (const float size = bounds.max[axis] - bounds.min[axis]; size > 0)
+                factors[axis] = float(settings.scale[axis]) / size;
+        transform.Scale(factors);
+    }
+    transform.Rotate(Point(settings.rotation) * DEGREE);
+    if (!settings.centre)
+        transform.Offset(Point(settings.offset));
+    return transform;
+}
+
+// Without the controller, the next frame would put the node back.
+void MoveController(e3_CONTROL& controller, const MATRIX3D& before, const MATRIX3D& after)
+{
+    if (!controller.activeRange) {
+        controller.SetLocalMatrix(&after);
+        return;
+    }
+    MATRIX3D change;
+    change.SetM2(after, before);
+    AFFINEPARTS parts;
+    change.AffineDecompose(parts);
+    controller.Transform(0, parts, TRANSFORMMODE_ALLKEYS, nullptr);
+}
+
+} // namespace
+
+bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSettings* settings)
+{
+    return WorkOnModel([&] {
+        const auto stream = e3Take(new V4CZQCrossOverStream(GetInstance(), target));
+        const wchar_t* const file = stream->_GetFileName();
+        FILETYPE* const type = file ? FindWriter(file) : nullptr;
+        if (!type || (settings && !CheckSize(*settings)) || !type->Load() || !type->func)
+            return false;
+
+        void* words[2] = {};
+        if (settings)
+            std::copy_n(settings->contextWords, 2, words);
+        const e3_PTR<e3_CONTEXT> operation =
+            e3Take(settings ? api->CreateContext(3, e3_WORD(words)) : api->CreateContext(0, 0));
+        if (settings) {
+            e3SetFloat(scene, SCENE_PARAM_UNITSCALE, float(settings->unitScale));
+            V4CFormatOptions options(*operation, file);
+            SetOptions(options, *settings);
+            TransformModel(*settings, options.IsOn("anim\\enable"));
+        }
+        scene->Update(0);
+        if (ExportScene(*scene, stream, *type, operation)) {
+            EXPORTINFO info{stream, scene, type->e3_type};
+            api->XForEach(SCENE_BROADCAST_SAVED, e3_WORD(&info), 0);
+            return true;
+        }
+        constexpr int FORMATFAILED = -12;
+        int position = 0, total = 0;
+        operation->GetProgress(&position, &total);
+        if (settings && position == FORMATFAILED)
+            settings->status |= 1;
+        return false;
+    });
+}
+
+// The scene stays as it was saved.
+void V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings, bool withAnimation)
+{
+    const MATRIX3D transform = GetTransform(settings, GetBounds(*scene));
+    for (e3_NODE *node = scene->firstChild, *next = nullptr; node; node = next) {
+        next = node->next;
+        if (node->CastObject(e3_TYPE_LIGHT) || node->CastObject(e3_TYPE_CAMERA))
+            continue;
+        MATRIX3D before, after;
+        node->GetMatrix(&before, false);
+        node->Transform(&transform, true);
+        node->GetMatrix(&after, false);
+        e3_CONTROL* const controller = withAnimation ? TransformOf(node) : nullptr;
+        if (controller)
+            MoveController(*controller, before, after);
+    }
+}
+
+// --- Conversion
+
+bool V4CZQRenderContext::ConvertObject(V4CConversionSettings* settings)
+{
+    return WorkOnModel([&] {
+        const e3_PTR<e3_CONTEXT> operation = e3Take(api->CreateContext(0, 0));
+        const auto tools = e3Take(static_cast<V4CCADTools*>(api->CreateExtension("CADTools")));
+        if (!tools)
+            return true;
+        if (!settings)
+            return false;
+        const bool isAnimated = settings->animationMode == 1 || settings->animationMode == 2;
+        if (isAnimated)
+            CreateTMControllers();
+        if (settings->reduceMeshes) {
+            ReduceOptions options;
+            options.adjust_for_scene(scene);
+            tools->ReduceMeshes(scene, float(settings->reduction / 100.0), &options, 0);
+        }
+        if (settings->runFloatStep)
+            tools->RunFloatStep(scene, operation, float(settings->floatStepValue));
+        if (settings->runCountStep)
+            tools->RunCountStep(scene, settings->countStepValue, 0);
+        if (settings->levelStep1)
+            tools->RunLevelStep(scene, 1);
+        bool isDone = true;
+        if (settings->levelStep2) {
+            scene->DeleteUnUsedMaterials();
+            isDone = tools->RunLevelStep(scene, 2);
+        }
+        if (isDone && settings->animationMode == 1)
+            isDone = ConvertAnimation(*tools, operation, *settings);
+        if (isDone && settings->runFinalStep)
+            isDone = tools->RunFinalStep(scene);
+        if (isAnimated)
+            UpdateTMControllers();
+        return isDone;
+    });
+}
+
+// One clip is left, into which the tools have put the animation.
+bool V4CZQRenderContext::ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
+                                          const V4CConversionSettings& settings)
+{
+    constexpr float RATE = 50;
+    double length = 2;
+    if (settings.rescaleAnimation && settings.rescaleType == 0)
+        length = settings.animationLength;
+    else if (settings.rescaleAnimation && settings.rescaleType == 1)
+        length = 2 * settings.rescalePercent / 100;
+    if (!tools.ProcessAnimation(scene, operation, RATE, float(length), 1,
+                                settings.animationStepArgument, 0, 0, 0))
+        return false;
+    scene->ActivateRange(scene->mainRange);
+    for (int i = scene->ranges ? scene->ranges->count : 0; --i >= 0;)
+        scene->DelRange(static_cast<e3_MAINRANGE*>(scene->ranges->At(i)));
+    return true;
+}
