@@ -17,18 +17,9 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 
 // clang-format off: a line each
 
-#pragma weak _ZTV22V4CMeasureCommandState
-#pragma weak _ZTI22V4CMeasureCommandState
-#pragma weak _ZTS22V4CMeasureCommandState
 #pragma weak _ZTV22V4CMeasureEventHandler
 #pragma weak _ZTI22V4CMeasureEventHandler
 #pragma weak _ZTS22V4CMeasureEventHandler
-#pragma weak _ZTV16V4CMeasureMarkup
-#pragma weak _ZTI16V4CMeasureMarkup
-#pragma weak _ZTS16V4CMeasureMarkup
-#pragma weak _ZTV16V4CMeasureSprite
-#pragma weak _ZTI16V4CMeasureSprite
-#pragma weak _ZTS16V4CMeasureSprite
 #pragma weak _ZTV16V4CRenderContext
 #pragma weak _ZTI16V4CRenderContext
 #pragma weak _ZTS16V4CRenderContext
@@ -334,38 +325,8 @@ WEAK V4CWqVector3Owned::V4CWqVector3Owned(V4CTeruInstance * instance, e3_NODE * 
 WEAK auto V4CWqVector3Owned::Set3(const POINT3D &) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {}; }
 
-// --- V4CMeasureMarkup
-WEAK V4CMeasureMarkup::~V4CMeasureMarkup() {}
-WEAK auto V4CMeasureMarkup::OnRepaint(const POINT3D &) -> void { Unbuilt(); }
-WEAK auto V4CMeasureMarkup::refresh() -> void { Unbuilt(); }
-WEAK auto V4CMeasureMarkup::GetMarkupColor() const -> unsigned long { Unbuilt(); return {}; }
-WEAK auto V4CMeasureMarkup::UpdateValuePosition(const POINT3D &, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureMarkup::GetMarkupDefinition(V4CMeasureMarkupDefinition *) const -> void { Unbuilt(); }
-WEAK V4CMeasureMarkup::V4CMeasureMarkup(V4CMeasureCommandState * state, const POINT3D & normal, const POINT3D & anchor1, const POINT3D & direction1, const POINT3D & anchor2, const POINT3D & direction2, const POINT3D & textDirection, const POINT3D & textVertical, const POINT3D & valuePoint, double value, V4EUnits units, V4EEditType editType, bool onTop) : mCommandState(state), mValue(value), mUnits(units), mEditType(editType), mOnTop(onTop), mLineColor(0) {}
-
-// --- V4CMeasureSprite
-WEAK V4CMeasureSprite::V4CMeasureSprite(e3_NODE * textNode, V4CMeasureMarkup * markup) : TSPRITE(nullptr), mMarkup(markup) {}
-WEAK auto V4CMeasureSprite::DeleteThis() -> void { Unbuilt(); }
-WEAK auto V4CMeasureSprite::HitTest(e3_HITTEST *, const MATRIX3D *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CMeasureSprite::Render(e3_VIEWPORT *, e3_NODE *, e3_CONTEXT *) -> bool { Unbuilt(); return {}; }
 
 // --- V4CMeasureCommandState
-WEAK V4CMeasureCommandState::V4CMeasureCommandState(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : mRenderContext(context), mScene(scene), mInstance(instance) {}
-WEAK V4CMeasureCommandState::~V4CMeasureCommandState() {}
-WEAK auto V4CMeasureCommandState::ProcessReset(bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::ProcessMove(V4CSnap *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::ProcessMove(float, float) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::ProcessSelection(V4CSnap *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::ProcessSelection(float, float) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::ProcessBackspace() -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::FindMeasureMarkup(e3_NODE *) const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
-WEAK auto V4CMeasureCommandState::RemoveMeasureMarkup(V4CMeasureMarkup *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::RepaintMarkupProcessing() -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::SetAddMarkupText(const char16_t *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::SetMarkupUnits(const char16_t *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::SetDegreesString(const char16_t *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::SetFont(const char16_t *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::SetDecimalPointText(const char *) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::type_dispatch(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::freepoint_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::process_single_snap(float, float, bool) -> void { Unbuilt(); }

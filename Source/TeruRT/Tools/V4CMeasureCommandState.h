@@ -12,8 +12,11 @@
 #include <vector>
 
 struct BOX3D;
+class CAMERATRANSFORM;
+class MATERIAL3D;
 class TSCENE3D;
 class V4CTeruInstance;
+class V4CTransientGraphics;
 class V4CZQRenderContext;
 
 class V4CMeasureCommandState
@@ -83,6 +86,20 @@ public:
                        V4EEditType editType, POINT3D delta, bool drawCircle);
     float process_distance_units(float distance);
 
+    // --- What the builders share
+    V4CTransientGraphics* GetOverlays() const; // may be null
+    CAMERATRANSFORM* GetLens() const;          // of the active viewport; may be null
+    POINT3D WorldToView(POINT3D point) const;  // in pixels, without the depth
+    POINT3D MoveInView(POINT3D point, float x, float y) const; // by pixels; y runs down
+    // The last step: a preview lasts until the next move, a measurement waits for the place of its
+    // value. Ends the current snap, so nobody may use it or its geometry afterwards.
+    void ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview);
+    MATERIAL3D* GetLabelMaterial(); // all measurements share it
+
+    // The overlay groups of the tool.
+    static constexpr char PREVIEWS[] = "measurement";
+    static constexpr char PICKS[] = "snap hilite";
+
     V4CZQRenderContext* const mRenderContext;
     TSCENE3D* const mScene;
     V4CTeruInstance* const mInstance;
@@ -101,4 +118,14 @@ public:
     float mTextPixelHeight = 20;
     std::unique_ptr<V4CSnap> mFirstSnap;
     std::vector<std::unique_ptr<V4CMeasureMarkup>> mMarkups; // the oldest first
+
+private:
+    void Clear(const char* group);
+    void ClearAll();
+    void ShowPick(V4CSnap& snap);
+    void ReportFirstPick(const V4CSnap& snap);
+    void PlaceValue(const POINT3D& viewPoint, bool onTop); // of the newest measurement
+    void EndPlacing(const POINT3D& viewPoint);
+
+    e3_LINK<MATERIAL3D> mLabelMaterial;
 };

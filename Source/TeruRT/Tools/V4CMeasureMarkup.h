@@ -1,5 +1,6 @@
 // A measurement in the scene: a sprite node with leader lines, and a flat 3D text node with the
-// value. The kinds derive from V4CMeasureMarkup and say what is drawn.
+// value. The kinds derive from V4CMeasureMarkup, and their GenerateDisplay says what is drawn: each
+// time all of it, into a new sprite.
 #pragma once
 
 #include "include/V4CRuntime.h"
@@ -8,8 +9,9 @@
 #include "Images/E3GCSprite.h"
 #include "Math/E3GCPoint.h"
 
-#include <string>
+#include <vector>
 
+struct BOX3D;
 class e3_NODE;
 class V4CMeasureCommandState;
 class V4CMeasureSprite;
@@ -38,7 +40,7 @@ public:
 
     virtual int GetMeasureType() const { return 4; }
     virtual int GetAnchors(POINT3D& /*first*/, POINT3D& /*second*/) const { return 0; } // how many
-    virtual void GenerateDisplay(bool /*reversed*/) {}
+    virtual void GenerateDisplay(bool /*reversed*/) {} // reversed: the text reads from behind
     virtual bool ValidateUpdatePoint(POINT3D&) { return true; }
 
     void OnRepaint(const POINT3D& viewDirection); // before each frame
@@ -47,7 +49,7 @@ public:
     void UpdateValuePosition(const POINT3D& viewPoint, bool onTop); // the value follows the mouse
     void GetMarkupDefinition(V4CMeasureMarkupDefinition* out) const;
 
-    e3_LINK<e3_NODE> mSpriteNode; // null until it is displayed, and once the scene has gone
+    e3_LINK<e3_NODE> mSpriteNode; // null until it is displayed, and once the model has gone
     bool mHighlighted = false;    // selected, or under the mouse
 
 protected:
@@ -56,6 +58,23 @@ protected:
                      const POINT3D& textDirection, const POINT3D& textVertical,
                      const POINT3D& valuePoint, double value, V4EUnits units, V4EEditType editType,
                      bool onTop);
+
+    // --- What GenerateDisplay is made of. It begins with GenerateSprite and ends with EndDisplay.
+    // All lines have the measurement's colour.
+    void GenerateSprite();                                         // in place of the previous one
+    void AddLeaderLines(const POINT3D& end1, const POINT3D& end2); // from the anchors
+    E3MLINE* AddLine(const std::vector<POINT3D>& points, uint32_t startMarker = 0,
+                     uint32_t endMarker = 0);                        // E3MLINE_MARKER
+    void AddExtensionLine(const POINT3D& end1, const POINT3D& end2); // to a value beyond an end
+    void AddText(const POINT3D& position, const char16_t* text, bool reversed);
+    void EndDisplay(); // tells those who listen to the sprite
+
+    // The value with its units, and the label while measurements stay. There must be room for
+    // capacity + 1 units; what doesn't fit is left out.
+    static constexpr int TEXTCAPACITY = 1024;
+    void SetupMeasureString(float value, char16_t* out, int capacity) const;
+    void SetupValueString(double value, const char16_t* units, char16_t* out, int capacity) const;
+    void GetStringBounds(const char16_t* text, float& width, float& height) const; // in the model
 
     V4CMeasureCommandState* const mCommandState;
     POINT3D mNormal; // of the measurement's plane
@@ -72,7 +91,22 @@ protected:
     V4EEditType mEditType;
     bool mOnTop; // painted over the model
     unsigned long mLineColor;
-    V4CMeasureSprite* mSprite = nullptr; // of mSpriteNode
+    e3_LINK<V4CMeasureSprite> mSprite; // of mSpriteNode
+    char16_t mLabelText[512] = {};
+    char16_t mUnitsText[64] = {};
+
+private:
+    friend class V4CMeasureSprite;
+
+    void RemoveSprite();
+    void Rebuild(bool reversed);
+    void SwingAround(const POINT3D& origin, const POINT3D& direction);
+    MATRIX3D GetTextScaling() const; // keeps the text as large on screen as it was built
+
+    bool mReversed = false;         // what the display was built with
+    POINT3D mTextPosition;          // these three since AddText
+    float mTextHeight = 0;          // in the model
+    float mTextViewFraction = 0.1f; // of the viewport's height
 };
 
 // Draws the value text at a constant size, hides the measurement when an anchor is cut away, and
@@ -87,8 +121,17 @@ public:
     bool Render(e3_VIEWPORT* viewport, e3_NODE* node, e3_CONTEXT* context) override;
 
     e3_LINK<e3_NODE> mTextNode;
-    V4CMeasureMarkup* mMarkup;
+    V4CMeasureMarkup* mMarkup; // null once it has another sprite
 
 protected:
     ~V4CMeasureSprite() override = default;
+
+private:
+    bool IsCutAway() const;
+    void DrawText(e3_VIEWPORT* viewport) const;
 };
+
+// How far the corners of a box lie in front of a point, against the direction; 0 when all lie
+// behind it.
+float v4c_get_dist_to_front_of_model(const BOX3D& box, const POINT3D& direction,
+                                     const POINT3D& origin);

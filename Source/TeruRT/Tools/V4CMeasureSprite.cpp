@@ -1,0 +1,88 @@
+// How a measurement is painted and picked.
+#include "GCore.h"
+#include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureMarkup.h"
+
+V4CMeasureSprite::V4CMeasureSprite(e3_NODE* textNode, V4CMeasureMarkup* markup)
+    : TSPRITE(nullptr), mTextNode(textNode), mMarkup(markup)
+{
+}
+
+void V4CMeasureSprite::DeleteThis()
+{
+    if (mTextNode)
+        mTextNode->SetParent(nullptr);
+    TSPRITE::DeleteThis();
+}
+
+// The text is hit where it is painted, from both sides and whatever the render mode.
+bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
+{
+    if (!scene || !scene->_IsShowSprites(hit->viewport) || !(hit->flags & e3_HIT_SPRITES))
+        return false;
+    if (mTextNode && mMarkup) {
+        const MATRIX3D toWorld = mMarkup->GetTextScaling();
+        MATRIX3D toText = toWorld;
+        toText.Invert();
+        e3_HITTEST onText = *hit;
+        onText.localRay.origin = toText.PointTransform(hit->ray.origin);
+        onText.localRay.direction = hit->ray.direction;
+        onText.testNode = mTextNode;
+        onText.showHidden = true;
+        if (mTextNode->CastObject(e3_TYPE_MESH)->HitTest(&onText, &toWorld)) {
+            hit->hit = onText.hit;
+            hit->missDistance = onText.missDistance;
+            return true;
+        }
+    }
+    return TSPRITE::HitTest(hit, matrix);
+}
+
+// Whether the scene's clip plane takes away one of the measured points.
+bool V4CMeasureSprite::IsCutAway() const
+{
+    if (!mMarkup || !scene || !scene->clipPlaneNode)
+        return false;
+    CAMERATRANSFORM* const lens = mMarkup->mCommandState->GetLens();
+    if (!lens)
+        return false;
+    POINT3D anchors[2];
+    const int count = mMarkup->GetAnchors(anchors[0], anchors[1]);
+    lens->CalcClipPlane(scene);
+    const bool wasOn = std::exchange(lens->userPlaneOn, true);
+    const bool isCut = std::any_of(anchors, anchors + count, [&](const POINT3D& anchor) {
+        POINT3D inCamera;
+        lens->WorldToCamera(&anchor, &inCamera);
+        return lens->Clip(inCamera) & CLIP_USERPLANE;
+    });
+    lens->userPlaneOn = wasOn;
+    return isCut;
+}
+
+void V4CMeasureSprite::DrawText(e3_VIEWPORT* viewport) const
+{
+    const auto* const mesh = static_cast<TOBJ3D*>(mTextNode->CastObject(e3_TYPE_MESH));
+    const auto color = static_cast<uint32_t>(mMarkup->GetMarkupColor());
+    const MATRIX3D scaling = mMarkup->GetTextScaling();
+    std::vector<POINT3D> points(mesh->pointcount);
+    scaling.TransformPoints(mesh->points, points.data(), static_cast<int>(mesh->pointcount));
+
+    const bool isOnTop = spriteFlags & e3_SPRITE_ONTOP;
+    if (isOnTop)
+        viewport->driver->SetParam(DRIVER_STATE_DEPTHTEST, 0, e3_VALUE_BOOL);
+    for (uint32_t i = 0; i < mesh->facecount; ++i) {
+        const e3_FACE face = mesh->faces[i];
+        viewport->g_DrawTriangle(&points[face[0]], &points[face[1]], &points[face[2]], color);
+    }
+    if (isOnTop)
+        viewport->driver->SetParam(DRIVER_STATE_DEPTHTEST, 1, e3_VALUE_BOOL);
+}
+
+bool V4CMeasureSprite::Render(e3_VIEWPORT* viewport, e3_NODE* node, e3_CONTEXT* context)
+{
+    if (IsCutAway())
+        return true;
+    if (mTextNode && mMarkup && viewport->driver)
+        DrawText(viewport);
+    return TSPRITE::Render(viewport, node, context);
+}
