@@ -17,9 +17,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 
 // clang-format off: a line each
 
-#pragma weak _ZTV22V4CMeasureEventHandler
-#pragma weak _ZTI22V4CMeasureEventHandler
-#pragma weak _ZTS22V4CMeasureEventHandler
 #pragma weak _ZTV16V4CRenderContext
 #pragma weak _ZTI16V4CRenderContext
 #pragma weak _ZTS16V4CRenderContext
@@ -327,35 +324,15 @@ WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {
 
 
 // --- V4CMeasureCommandState
-WEAK auto V4CMeasureCommandState::type_dispatch(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::freepoint_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::process_single_snap(float, float, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::edge_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::edge_edge(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::perpendicular_dim(V4CSnap *, bool, double) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::process_angular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::angular_dim(V4CSnap *, bool) -> float { Unbuilt(); return {}; }
 WEAK auto V4CMeasureCommandState::process_circular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::get_screen_space_model_bounds() -> BOX3D { Unbuilt(); return {}; }
-WEAK auto V4CMeasureCommandState::point_point_markup(bool, const POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::linear_markup(bool, const POINT3D &, const POINT3D &, POINT3D &, POINT3D &, POINT3D &, const POINT3D &, const POINT3D &, float, V4EEditType, POINT3D, int) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::angular_markup(bool, const POINT3D &, const POINT3D &, const POINT3D &, const POINT3D &, POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::radial_markup(bool, const V4CSnapCirArc &, const POINT3D &, V4EEditType, POINT3D, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::process_distance_units(float) -> float { Unbuilt(); return {}; }
-
-// --- V4CMeasureEventHandler
-WEAK V4CMeasureEventHandler::V4CMeasureEventHandler(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : V4CSelectObserver(instance), mRenderContext(context), mScene(scene) {}
-WEAK V4CMeasureEventHandler::~V4CMeasureEventHandler() {}
-WEAK auto V4CMeasureEventHandler::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::ToolEvent(const wchar_t *) -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::ProcessPreferenceChange() -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::ProcessPreRepaint() -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::ProcessMeasureSettingsChange() -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::IsMeasurementActive() const -> bool { Unbuilt(); return {}; }
-WEAK auto V4CMeasureEventHandler::IsMarkupSelected() const -> V4CMeasureMarkup * { Unbuilt(); return {}; }
-WEAK auto V4CMeasureEventHandler::UpdateMeasureSettings() -> void { Unbuilt(); }
-WEAK auto V4CMeasureEventHandler::UpdatePreferences() -> void { Unbuilt(); }
 
 // --- V4CTeruInstance
 WEAK auto V4CTeruInstance::TimeStep(unsigned long) -> bool { Unbuilt(); return {}; }

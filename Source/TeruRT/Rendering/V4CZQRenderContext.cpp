@@ -6,6 +6,7 @@
 #include "Rendering/V4CTransientGraphics.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
+#include "Tools/V4CMeasureEventHandler.h"
 #include "Tools/V4CZQSnapObserver.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCDriver.h"
@@ -71,6 +72,7 @@ V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* par
 
     // The measure tool relies on the snap of the same event, so it comes second.
     instance->AddSelectObserver(new V4CZQSnapObserver(instance, this, scene));
+    instance->AddSelectObserver(new V4CMeasureEventHandler(instance, this, scene));
 }
 
 V4CZQRenderContext::~V4CZQRenderContext()

@@ -98,7 +98,9 @@ void V4CMeasureCommandState::Clear(const char* group)
         overlays->ClearTransientGroup(group);
 }
 
-void V4CMeasureCommandState::ClearAll()
+void V4CMeasureCommandState::ClearPreview() { Clear(PREVIEWS); }
+
+void V4CMeasureCommandState::ClearOverlays()
 {
     Clear(PICKS);
     Clear(PREVIEWS);
@@ -125,6 +127,13 @@ void V4CMeasureCommandState::ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup
     mState = PLACING;
     if (V4CSnapObserver* const snaps = mInstance->GetSnapObserver())
         snaps->SetActive(false);
+}
+
+void V4CMeasureCommandState::Report(V4EMeasureType type, float value, const POINT3D& at,
+                                    POINT3D delta, bool preview)
+{
+    (delta.ABS)();
+    mInstance->SendUpdateEvent(type, value, at.x, at.y, at.z, delta.x, delta.y, delta.z, !preview);
 }
 
 V4CMeasureMarkup* V4CMeasureCommandState::FindMeasureMarkup(e3_NODE* node) const
@@ -165,7 +174,7 @@ void V4CMeasureCommandState::EndPlacing(const POINT3D& viewPoint)
 {
     PlaceValue(viewPoint, false);
     ProcessReset(false);
-    ClearAll();
+    ClearOverlays();
     mRenderContext->RenderTimeSlice();
     if (V4CSnapObserver* const snaps = mInstance->GetSnapObserver())
         snaps->SetActive(true);
@@ -188,7 +197,7 @@ void V4CMeasureCommandState::ProcessReset(bool full)
     mInstance->MeasureStateChanged(V4E_MEASURESTATE_RESET);
     if (!full)
         return;
-    ClearAll();
+    ClearOverlays();
     if (mState == PLACING && !mMarkups.empty())
         mMarkups.pop_back();
     mState = IDLE;
@@ -203,7 +212,7 @@ void V4CMeasureCommandState::ProcessMove(V4CSnap* snap)
     } else if (mState == PLACING) {
         PlaceValue(WorldToView(snap->GetSnapPoint()), true);
     } else if (mState == PICKING) {
-        Clear(PREVIEWS);
+        ClearPreview();
         type_dispatch(snap, true);
     }
 }
@@ -213,7 +222,7 @@ void V4CMeasureCommandState::ProcessMove(float x, float y)
     if (mState == PLACING) {
         PlaceValue({x, y, 0}, true);
     } else if (mState == PICKING) {
-        Clear(PREVIEWS);
+        ClearPreview();
         if (mMode == MODE_CIRCULAR)
             process_circular_mode(nullptr, true);
         else if (mMode != MODE_POINTS)
@@ -236,7 +245,7 @@ void V4CMeasureCommandState::ReportFirstPick(const V4CSnap& snap)
 void V4CMeasureCommandState::ProcessSelection(V4CSnap* snap)
 {
     if (mState == IDLE) {
-        ClearAll();
+        ClearOverlays();
         mFirstSnap = V4CSnap::MakeCopy(*snap);
         ShowPick(*snap);
         mState = PICKING;
@@ -259,7 +268,7 @@ void V4CMeasureCommandState::ProcessSelection(V4CSnap* snap)
 void V4CMeasureCommandState::ProcessSelection(float x, float y)
 {
     if (mState == IDLE) {
-        ClearAll();
+        ClearOverlays();
     } else if (mState == PLACING) {
         EndPlacing({x, y, 0});
     } else if (mState == PICKING && mMode == MODE_CIRCULAR) {

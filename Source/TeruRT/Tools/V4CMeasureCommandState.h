@@ -45,6 +45,8 @@ public:
     void ProcessSelection(V4CSnap* snap);
     void ProcessSelection(float x, float y);
     void ProcessBackspace();
+    void ClearOverlays(); // previews and the marks of picks
+    void ClearPreview();
 
     V4CMeasureMarkup* FindMeasureMarkup(e3_NODE* node) const;
     void RemoveMeasureMarkup(V4CMeasureMarkup* markup); // and deletes it
@@ -94,6 +96,8 @@ public:
     // The last step: a preview lasts until the next move, a measurement waits for the place of its
     // value. Ends the current snap, so nobody may use it or its geometry afterwards.
     void ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview);
+    // Tells the host. It may answer with another tool, so this comes after ShowMarkup.
+    void Report(V4EMeasureType type, float value, const POINT3D& at, POINT3D delta, bool preview);
     MATERIAL3D* GetLabelMaterial(); // all measurements share it
 
     // The overlay groups of the tool.
@@ -121,7 +125,6 @@ public:
 
 private:
     void Clear(const char* group);
-    void ClearAll();
     void ShowPick(V4CSnap& snap);
     void ReportFirstPick(const V4CSnap& snap);
     void PlaceValue(const POINT3D& viewPoint, bool onTop); // of the newest measurement

@@ -9,6 +9,7 @@
 class TSCENE3D;
 class V4CMeasureCommandState;
 class V4CMeasureMarkup;
+class V4CSnapObserver;
 class V4CZQRenderContext;
 
 class V4CMeasureEventHandler final : public V4CSelectObserver
@@ -31,6 +32,11 @@ public:
 private:
     void UpdateMeasureSettings();
     void UpdatePreferences();
+    void SetNavigationTool(const wchar_t* name);
+    bool HandOff(unsigned long flags, V4CSnapObserver* snaps);
+    bool TakeBack(unsigned long flags, V4CSnapObserver* snaps);
+    void Press(float x, float y, V4CSnapObserver* snaps);
+    void Hover();
 
     V4CZQRenderContext* const mRenderContext;
     TSCENE3D* const mScene;

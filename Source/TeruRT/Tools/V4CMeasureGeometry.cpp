@@ -221,4 +221,10 @@ POINT3D get_view_direction(TSCENE3D* scene)
     return Unit((box.min + box.max) * 0.5f - POINT3D(ray.origin));
 }
 
+double length_tolerance(double smallest, std::initializer_list<float> extents)
+{
+    constexpr double PRECISION = 1e-5;
+    return std::max(smallest, PRECISION * std::max(extents));
+}
+
 } // namespace measure

@@ -4,6 +4,7 @@
 
 #include "Math/E3GCPoint.h"
 
+#include <initializer_list>
 #include <span>
 
 struct RAY3D;
@@ -54,5 +55,9 @@ bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const PO
 _point3d polygon_normal(std::span<const POINT3D> corners);
 
 POINT3D get_view_direction(TSCENE3D* scene); // towards the middle of the view, a unit vector
+
+// What still counts as no length: the smallest, or for large and distant parts what single
+// precision leaves of radii and distances from the origin.
+double length_tolerance(double smallest, std::initializer_list<float> extents);
 
 } // namespace measure

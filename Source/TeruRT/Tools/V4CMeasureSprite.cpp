@@ -29,9 +29,9 @@ bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
         onText.localRay.direction = hit->ray.direction;
         onText.testNode = mTextNode;
         onText.showHidden = true;
+        onText.flags &= ~e3_HIT_TOLERANCE; // the model beside a text can be picked
         if (mTextNode->CastObject(e3_TYPE_MESH)->HitTest(&onText, &toWorld)) {
             hit->hit = onText.hit;
-            hit->missDistance = onText.missDistance;
             return true;
         }
     }

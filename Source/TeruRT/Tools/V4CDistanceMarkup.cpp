@@ -1,0 +1,89 @@
+#include "Tools/V4CDistanceMarkup.h"
+
+#include <cmath>
+
+V4CPointPointMarkup::V4CPointPointMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
+                                         const POINT3D& anchor1, const POINT3D& direction1,
+                                         const POINT3D& anchor2, const POINT3D& direction2,
+                                         const POINT3D& textDirection, const POINT3D& textVertical,
+                                         const POINT3D& valuePoint, double value, V4EUnits units,
+                                         V4EEditType editType, bool onTop)
+    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
+                       textVertical, valuePoint, value, units, editType, onTop)
+{
+    mDirection1.Normalize();
+    mDirection2.Normalize();
+    refresh();
+}
+
+int V4CPointPointMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
+{
+    first = mAnchor1;
+    second = mAnchor2;
+    return 2;
+}
+
+void V4CPointPointMarkup::GenerateDisplay(bool reversed)
+{
+    GenerateSprite();
+    const E3MLINE* const dimension = AddLine({mAnchor1, mAnchor2}, E3MLINE_ARROW, E3MLINE_ARROW);
+    for (E3MPOINT* const end : dimension->knots)
+        end->pointMode = 1;
+
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    float width = 0, height = 0;
+    GetStringBounds(text, width, height);
+    AddText(mValuePoint - mTextDirection * (0.5f * width) + mTextVertical * (0.5f * height), text,
+            reversed);
+    AddExtensionLine(mAnchor1, mAnchor2);
+    EndDisplay();
+}
+
+V4CLinearMarkup::V4CLinearMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
+                                 const POINT3D& anchor1, const POINT3D& direction1,
+                                 const POINT3D& anchor2, const POINT3D& direction2,
+                                 const POINT3D& textDirection, const POINT3D& textVertical,
+                                 const POINT3D& valuePoint, double value, V4EUnits units,
+                                 V4EEditType editType, bool onTop)
+    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
+                       textVertical, valuePoint, value, units, editType, onTop)
+{
+    mDirection1.Normalize();
+    mDirection2.Normalize();
+    refresh();
+}
+
+int V4CLinearMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
+{
+    first = mAnchor1;
+    second = mAnchor2;
+    return 2;
+}
+
+POINT3D V4CLinearMarkup::FindEnd(const POINT3D& anchor, const POINT3D& direction) const
+{
+    const float square = Dot(direction, direction);
+    if (!(square >= 1e-7))
+        return mValuePoint;
+    return anchor + direction * (Dot(mValuePoint - anchor, direction) / square);
+}
+
+void V4CLinearMarkup::GenerateDisplay(bool reversed)
+{
+    constexpr double ALONGLINE = 0.01; // of the cosine
+    GenerateSprite();
+    const POINT3D end1 = FindEnd(mAnchor1, mDirection1), end2 = FindEnd(mAnchor2, mDirection2);
+    AddLeaderLines(end1, end2);
+    AddLine({end1, end2}, E3MLINE_ARROW, E3MLINE_ARROW);
+
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    float width = 0, height = 0;
+    GetStringBounds(text, width, height);
+    const double cosine = Dot(mTextDirection, (end1 - end2).Normalize());
+    const bool isOnLine = std::abs(std::abs(cosine) - 1) < ALONGLINE; // then it stands above it
+    AddText(isOnLine ? mValuePoint + mTextVertical * (0.5f * height) : mValuePoint, text, reversed);
+    AddExtensionLine(end1, end2);
+    EndDisplay();
+}

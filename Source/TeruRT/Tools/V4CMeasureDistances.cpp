@@ -1,0 +1,61 @@
+// Distances between two picked points, and the units of all distances.
+#include "GCore.h"
+#include "Rendering/V4CZQRenderContext.h"
+#include "Tools/V4CDistanceMarkup.h"
+#include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureGeometry.h"
+
+#include <cmath>
+
+namespace
+{
+
+// Metres in a unit, in the order of V4EUnits.
+constexpr double METRES[] = {0.0254 / 72, 0.0254, 0.001, 0.01,  0.0254 / 6,
+                             0.3048,      0.9144, 1,     1000., 1609.344};
+static_assert(std::size(METRES) == V4E_UNITS_NONE);
+
+double units_scale(int from, int to)
+{
+    const auto isLength = [](int units) { return units >= 0 && units < V4E_UNITS_NONE; };
+    return isLength(from) && isLength(to) ? METRES[from] / METRES[to] : 1;
+}
+
+} // namespace
+
+float V4CMeasureCommandState::process_distance_units(float distance)
+{
+    constexpr double SMALLEST = 1e-6; // scale; below it there is none
+    if (std::abs(mScaleNumerator) > SMALLEST && mScaleDenominator != 0)
+        return static_cast<float>(distance * mScaleNumerator / mScaleDenominator);
+    return distance * static_cast<float>(units_scale(mRenderContext->GetUnitsFromFile(), mUnits));
+}
+
+// The text of a preview runs along the screen, that of a measurement along the measured line, from
+// left to right.
+void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1, const POINT3D& p2,
+                                                float distance, V4EEditType editType, POINT3D delta)
+{
+    constexpr float PIXELS = 10;
+    if (!preview && !mAddMarkup) {
+        ProcessReset(false);
+        return;
+    }
+    const POINT3D above = MoveInView(p1, 0, -PIXELS);
+    const POINT3D viewer = (-measure::get_view_direction(mScene)).Normalize();
+    POINT3D direction = (MoveInView(p1, PIXELS, 0) - p1).Normalize();
+    if (!preview) {
+        const POINT3D line = (p2 - p1).Normalize();
+        direction = Dot(line, direction) < 0 ? -line : line;
+    }
+    POINT3D vertical = Cross(direction, viewer);
+    if (Dot(vertical, above - p1) < 0)
+        vertical = -vertical;
+
+    const float value = process_distance_units(distance);
+    ShowMarkup(std::make_unique<V4CPointPointMarkup>(this, viewer, p1, POINT3D(), p2, POINT3D(),
+                                                     direction, vertical, p2, value,
+                                                     static_cast<V4EUnits>(mUnits), editType, true),
+               preview);
+    Report(V4E_MEASURE_DISTANCE, value, above, delta, preview);
+}
