@@ -41,15 +41,9 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV21V4CTransientPicture2D
 #pragma weak _ZTI21V4CTransientPicture2D
 #pragma weak _ZTS21V4CTransientPicture2D
-#pragma weak _ZTV9V4CWqBone
-#pragma weak _ZTI9V4CWqBone
-#pragma weak _ZTS9V4CWqBone
 #pragma weak _ZTV16V4CWqBoundingBox
 #pragma weak _ZTI16V4CWqBoundingBox
 #pragma weak _ZTS16V4CWqBoundingBox
-#pragma weak _ZTV18V4CWqClippingPlane
-#pragma weak _ZTI18V4CWqClippingPlane
-#pragma weak _ZTS18V4CWqClippingPlane
 #pragma weak _ZTV15V4CWqCollection
 #pragma weak _ZTI15V4CWqCollection
 #pragma weak _ZTS15V4CWqCollection
@@ -59,27 +53,18 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CWqColorOwned
 #pragma weak _ZTI15V4CWqColorOwned
 #pragma weak _ZTS15V4CWqColorOwned
-#pragma weak _ZTV10V4CWqLight
-#pragma weak _ZTI10V4CWqLight
-#pragma weak _ZTS10V4CWqLight
 #pragma weak _ZTV14V4CWqMatrix4x4
 #pragma weak _ZTI14V4CWqMatrix4x4
 #pragma weak _ZTS14V4CWqMatrix4x4
 #pragma weak _ZTV19V4CWqMatrix4x4Owned
 #pragma weak _ZTI19V4CWqMatrix4x4Owned
 #pragma weak _ZTS19V4CWqMatrix4x4Owned
-#pragma weak _ZTV9V4CWqMesh
-#pragma weak _ZTI9V4CWqMesh
-#pragma weak _ZTS9V4CWqMesh
 #pragma weak _ZTV15V4CWqQuaternion
 #pragma weak _ZTI15V4CWqQuaternion
 #pragma weak _ZTS15V4CWqQuaternion
 #pragma weak _ZTV10V4CWqScene
 #pragma weak _ZTI10V4CWqScene
 #pragma weak _ZTS10V4CWqScene
-#pragma weak _ZTV11V4CWqSprite
-#pragma weak _ZTI11V4CWqSprite
-#pragma weak _ZTS11V4CWqSprite
 #pragma weak _ZTV12V4CWqVector3
 #pragma weak _ZTI12V4CWqVector3
 #pragma weak _ZTS12V4CWqVector3
@@ -221,16 +206,6 @@ WEAK auto V4CZQRenderContext::UpdateSceneViewSize() -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::Gdk_Window(GtkWidget *, int) -> _GdkDrawable * { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::GetPluginPath(V4CString &) -> bool { Unbuilt(); return {}; }
 
-// --- V4CWqBone
-WEAK auto V4CWqBone::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqBone::V4CWqBone(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
-WEAK auto V4CWqBone::AfterPut() -> void { Unbuilt(); }
-
-// --- V4CWqSprite
-WEAK auto V4CWqSprite::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqSprite::V4CWqSprite(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
-WEAK auto V4CWqSprite::AfterPut() -> void { Unbuilt(); }
-
 // --- V4CWqBoundingBox
 WEAK auto V4CWqBoundingBox::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK V4CWqBoundingBox::V4CWqBoundingBox(const BOX3D & box) : V4CWqObject(Class()) {}
@@ -252,12 +227,6 @@ WEAK V4CWqColorOwned::V4CWqColorOwned(V4CTeruInstance * instance, e3_GENERIC * o
 WEAK auto V4CWqColorOwned::Set3(float, float, float) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CWqColorOwned::Get3(float &, float &, float &) const -> bool { Unbuilt(); return {}; }
 
-// --- V4CWqLight
-WEAK auto V4CWqLight::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqLight::V4CWqLight(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
-WEAK V4CWqLight::~V4CWqLight() {}
-WEAK auto V4CWqLight::GetLight() const -> LIGHT3D * { Unbuilt(); return {}; }
-
 // --- V4CWqMatrix4x4
 WEAK auto V4CWqMatrix4x4::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK auto V4CWqMatrix4x4::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
@@ -266,16 +235,6 @@ WEAK auto V4CWqMatrix4x4::Construct(const QxCore::Array &) -> int { Unbuilt(); r
 WEAK V4CWqMatrix4x4Owned::V4CWqMatrix4x4Owned(V4CTeruInstance * instance, e3_NODE * node) : V4CWqMatrix4x4(instance), node(node) {}
 WEAK auto V4CWqMatrix4x4Owned::GetMatrix3D(MATRIX3D &) const -> int { Unbuilt(); return {}; }
 WEAK auto V4CWqMatrix4x4Owned::SetMatrix3D(const MATRIX3D &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqMesh
-WEAK auto V4CWqMesh::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqMesh::V4CWqMesh(V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(Class(), instance, node) {}
-WEAK V4CWqMesh::~V4CWqMesh() {}
-WEAK V4CWqMesh::V4CWqMesh(V4CWqClass & type, V4CTeruInstance * instance, e3_NODE * node) : V4CWqNode3(type, instance, node) {}
-
-// --- V4CWqClippingPlane
-WEAK auto V4CWqClippingPlane::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqClippingPlane::V4CWqClippingPlane(V4CTeruInstance * instance, e3_NODE * node) : V4CWqMesh(Class(), instance, node) {}
 
 // --- V4CWqQuaternion
 WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

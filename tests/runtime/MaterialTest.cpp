@@ -85,6 +85,24 @@ TEST_F(ScriptMaterial, PlacesItsTextures)
               (std::array{2.f, 3.f, 4.f, 5.f, 6.f, 0.5f}));
 }
 
+TEST_F(ScriptMaterial, TakesPicturesForItsTextures)
+{
+    scene->PostProcess(nullptr);
+    Give("empty", V4CNew<V4CWqImage>(instance, nullptr).get());
+    host.Run("var i = new Image");
+    Check({
+        {"t.image", L"error 1"}, // has none
+        {"t.getImage()", L"error 1"},
+        {"t.image = empty", L"error 45"},
+        {"t.image = t", L"error 20"},
+        {"t.setImage()", L"error 20"},
+        {"t.image = i, t.image.width == i.width && t.image !== t.image", L"true"},
+        {"t.image = null, t.image", L"error 1"},
+        {"t.setImage(i), t.getImage().height == i.height", L"true"},
+        {"t.setImage(5), t.image", L"error 1"},
+    });
+}
+
 TEST_F(ScriptMaterial, MayEndBeforeItsObject)
 {
     e3_PTR<MATERIAL3D> ending = e3Take(new MATERIAL3D(scene));

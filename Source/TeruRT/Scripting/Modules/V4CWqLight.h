@@ -1,4 +1,5 @@
-// The script class "Light": a node with a light.
+// The script class "Light": a node with a light. What belongs to the light reads as undefined while
+// the node has none.
 #pragma once
 
 #include "Scripting/Modules/V4CWqNode3.h"
@@ -19,7 +20,22 @@ public:
 
     LIGHT3D* GetLight() const; // the node's present one, or null
 
+protected:
+    void AfterPut() override;
+
 private:
+    template<float LIGHT3D::*FIELD> static constexpr Access Number();
+    template<float LIGHT3D::*FIELD> std::optional<float> GetNumber() const;
+    template<float LIGHT3D::*FIELD> void SetNumber(Loose<double> value);
+    std::optional<const char*> GetAttenuation() const;
+    void SetAttenuation(Loose<QxCore::String> name);
+    std::optional<const char*> GetType() const;
+    void SetType(Loose<QxCore::String> name);
+    template<class T> void Change(T LIGHT3D::*field, T value);
+    void Repaint() const;
+    QxCore::LiveObject* Color() const;
+    template<int KIND> QxCore::LiveObject* Vector() const;
+
     mutable QxCore::InterfacePtr<V4CWqColor> color; // these are made when first read
     // direction and position, each in the world and in the node
     mutable std::array<QxCore::InterfacePtr<V4CWqVector3>, 4> vectors;

@@ -19,7 +19,12 @@ protected:
     V4CWqMesh(V4CWqClass& type, V4CTeruInstance* instance, e3_NODE* node);
 
 private:
-    mutable QxCore::InterfacePtr<V4CWqMaterial> material; // made when first read
+    QxCore::InterfacePtr<QxCore::LiveObject> ComputeBoundingBox(Rest); // in the mesh's own space
+    std::optional<QxCore::LiveObject*> Material() const;
+    std::optional<const char*> GetRenderMode() const;
+    void SetRenderMode(QxCore::String name);
+
+    mutable QxCore::InterfacePtr<V4CWqMaterial> material; // of the material that was read last
 };
 
 class V4CWqClippingPlane final : public V4CWqMesh
@@ -29,4 +34,7 @@ public:
     static V4CWqClass& Class();
 
     V4CWqClippingPlane(V4CTeruInstance* instance, e3_NODE* node);
+
+private:
+    void Remove();
 };
