@@ -23,24 +23,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CTeruInstance
 #pragma weak _ZTI15V4CTeruInstance
 #pragma weak _ZTS15V4CTeruInstance
-#pragma weak _ZTV18V4CTransientAnchor
-#pragma weak _ZTI18V4CTransientAnchor
-#pragma weak _ZTS18V4CTransientAnchor
-#pragma weak _ZTV15V4CTransientArc
-#pragma weak _ZTI15V4CTransientArc
-#pragma weak _ZTS15V4CTransientArc
-#pragma weak _ZTV20V4CTransientGraphics
-#pragma weak _ZTI20V4CTransientGraphics
-#pragma weak _ZTS20V4CTransientGraphics
-#pragma weak _ZTV16V4CTransientLine
-#pragma weak _ZTI16V4CTransientLine
-#pragma weak _ZTS16V4CTransientLine
-#pragma weak _ZTV16V4CTransientNode
-#pragma weak _ZTI16V4CTransientNode
-#pragma weak _ZTS16V4CTransientNode
-#pragma weak _ZTV21V4CTransientPicture2D
-#pragma weak _ZTI21V4CTransientPicture2D
-#pragma weak _ZTS21V4CTransientPicture2D
 #pragma weak _ZTV16V4CWqBoundingBox
 #pragma weak _ZTI16V4CWqBoundingBox
 #pragma weak _ZTS16V4CWqBoundingBox
@@ -77,50 +59,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV18V4CZQRenderContext
 #pragma weak _ZTI18V4CZQRenderContext
 #pragma weak _ZTS18V4CZQRenderContext
-
-// --- V4CTransientLine
-WEAK V4CTransientLine::V4CTransientLine(V4CTransientItemGroup * group, const POINT3D & p0, const POINT3D & p1, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
-WEAK V4CTransientLine::~V4CTransientLine() {}
-
-// --- V4CTransientArc
-WEAK V4CTransientArc::V4CTransientArc(V4CTransientItemGroup * group, const POINT3D & centre, const POINT3D & start, const POINT3D & end, float radius, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
-WEAK V4CTransientArc::~V4CTransientArc() {}
-
-// --- V4CTransientAnchor
-WEAK V4CTransientAnchor::V4CTransientAnchor(V4CTransientItemGroup * group, const POINT3D & point, TSCENE3D * scene, unsigned long color, int flagsA, int flagsB) : V4CTransientItem(group, color, flagsA, flagsB) {}
-WEAK V4CTransientAnchor::~V4CTransientAnchor() {}
-
-// --- V4CTransientNode
-WEAK V4CTransientNode::V4CTransientNode(V4CTransientItemGroup * group, V4CMeasureMarkup * markup) : V4CTransientItem(group, 0, 1, 0), markup(markup) {}
-WEAK V4CTransientNode::~V4CTransientNode() {}
-
-// --- V4CTransientPicture2D
-WEAK V4CTransientPicture2D::V4CTransientPicture2D(V4CTransientItemGroup * group, TSCENE3D * scene, TPicture * picture) : V4CTransientItem(group, 0, 1, 0) {}
-WEAK V4CTransientPicture2D::~V4CTransientPicture2D() {}
-WEAK auto V4CTransientPicture2D::SetPicture(TPicture *) -> void { Unbuilt(); }
-
-// --- V4CTransientItemGroup
-WEAK V4CTransientItemGroup::~V4CTransientItemGroup() {}
-WEAK auto V4CTransientItemGroup::GetSprite(TSCENE3D *) -> TSPRITE * { Unbuilt(); return {}; }
-WEAK auto V4CTransientItemGroup::ItemRemoved() -> void { Unbuilt(); }
-
-// --- V4CTransientGraphics
-WEAK V4CTransientGraphics::V4CTransientGraphics(V4CTeruInstance * instance, V4CZQRenderContext * context, TSCENE3D * scene) : instance(instance), context(context), scene(scene) {}
-WEAK V4CTransientGraphics::~V4CTransientGraphics() {}
-WEAK auto V4CTransientGraphics::AddTransientGroup(const char *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::DeleteTransientGroup(const char *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::ClearTransientGroup(const char *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::ClearLastTransientItem(const char *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::GetItemGroup(const char *) -> V4CTransientItemGroup * { Unbuilt(); return {}; }
-WEAK auto V4CTransientGraphics::AddLine(const char *, const POINT3D &, const POINT3D &, unsigned long, int, int) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::AddArc(const char *, const POINT3D &, const POINT3D &, const POINT3D &, float, unsigned long, int, int) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::AddAnchor(const char *, const POINT3D &, unsigned long, int, int) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::AddText(const char *, const POINT3D &, const char *, unsigned long, int) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::AddMarkupNode(const char *, V4CMeasureMarkup *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::SetPicture2D(const char *, TPicture *) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::PositionPicture2D(const char *, float, float) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::ShowPicture2D(const char *, bool) -> void { Unbuilt(); }
-WEAK auto V4CTransientGraphics::ProcessDirtyGraphics() -> void { Unbuilt(); }
 
 // --- V4CZQCrossOverStream
 WEAK V4CZQCrossOverStream::V4CZQCrossOverStream(V4CTeruInstance * instance, V4CRuntimeStream * stream) : V4CInstanceObject(instance), stream(stream) {}

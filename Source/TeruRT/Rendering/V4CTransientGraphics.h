@@ -13,7 +13,6 @@ class TPicture;
 class TSCENE3D;
 class TSPRITE;
 class V4CMeasureMarkup;
-class V4CTeruInstance;
 class V4CZQRenderContext;
 
 class V4CTransientItemGroup
@@ -27,6 +26,9 @@ public:
     TSPRITE* GetSprite(TSCENE3D* scene);
     void ItemRemoved(); // an empty group has no sprite
 
+    // A node of the scene for overlays, which is no part of the model. The scene owns it.
+    static e3_NODE* CreateSpriteNode(TSCENE3D* scene);
+
     const std::string name;
     std::vector<std::unique_ptr<V4CTransientItem>> items;
 
@@ -37,7 +39,7 @@ private:
 class V4CTransientGraphics
 {
 public:
-    V4CTransientGraphics(V4CTeruInstance* instance, V4CZQRenderContext* context, TSCENE3D* scene);
+    V4CTransientGraphics(V4CZQRenderContext* context, TSCENE3D* scene);
     V4CTransientGraphics(const V4CTransientGraphics&) = delete;
     virtual ~V4CTransientGraphics();
 
@@ -68,7 +70,11 @@ public:
     void ValidateTransientGraphics() {} // after each frame
 
 private:
-    V4CTeruInstance* const instance;
+    // Adds an item to a group that exists.
+    template<class Item, class... Arguments>
+    void Add(const char* name, const Arguments&... arguments);
+    V4CTransientPicture2D* FindPicture(const char* name); // null: the group has none
+
     V4CZQRenderContext* const context;
     TSCENE3D* const scene;
     bool dirty = false;

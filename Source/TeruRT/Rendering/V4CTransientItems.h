@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Graph/E3GCNode.h"
-#include "Images/E3GCMarkup.h"
+#include "Images/E3GCSprite.h"
 #include "Math/E3GCPoint.h"
 
 #include <memory>
@@ -39,42 +39,48 @@ public:
     const int flagsB;                   // V4ETransientFlag
 };
 
-class V4CTransientLine final : public V4CTransientItem
+// What is drawn with points and lines of the group's sprite.
+class V4CTransientDrawing : public V4CTransientItem
+{
+public:
+    ~V4CTransientDrawing() override;
+
+protected:
+    // Makes the sprite, if it is missing. Without one nothing is drawn.
+    V4CTransientDrawing(V4CTransientItemGroup* group, TSCENE3D* scene, unsigned long color,
+                        int flagsA, int flagsB);
+
+    E3MARKANCHOR* AddAnchor(POINT3D place, bool isShown);
+    void AddLine(std::vector<E3MPOINT*> knots, unsigned long lineColor, int markers); // of flagsB
+    void Show() const; // after the last change
+
+private:
+    const e3_LINK<TSPRITE> sprite; // a script may have taken it out of the scene
+    std::vector<E3MARKANCHOR*> anchors;
+    std::vector<E3MLINE*> lines;
+};
+
+class V4CTransientLine final : public V4CTransientDrawing
 {
 public:
     V4CTransientLine(V4CTransientItemGroup* group, const POINT3D& p0, const POINT3D& p1,
                      TSCENE3D* scene, unsigned long color, int flagsA, int flagsB);
-    ~V4CTransientLine() override;
-
-private:
-    E3MARKANCHOR* first = nullptr;
-    E3MARKANCHOR* second = nullptr;
-    E3MLINE* line = nullptr;
 };
 
 // A part of a circle, as short lines.
-class V4CTransientArc final : public V4CTransientItem
+class V4CTransientArc final : public V4CTransientDrawing
 {
 public:
     V4CTransientArc(V4CTransientItemGroup* group, const POINT3D& centre, const POINT3D& start,
                     const POINT3D& end, float radius, TSCENE3D* scene, unsigned long color,
                     int flagsA, int flagsB);
-    ~V4CTransientArc() override;
-
-private:
-    std::vector<E3MARKANCHOR*> anchors;
-    std::vector<E3MLINE*> lines;
 };
 
-class V4CTransientAnchor final : public V4CTransientItem
+class V4CTransientAnchor final : public V4CTransientDrawing
 {
 public:
     V4CTransientAnchor(V4CTransientItemGroup* group, const POINT3D& point, TSCENE3D* scene,
                        unsigned long color, int flagsA, int flagsB);
-    ~V4CTransientAnchor() override;
-
-private:
-    E3MARKANCHOR* anchor = nullptr;
 };
 
 // A finished measurement, which draws itself.
@@ -85,7 +91,7 @@ public:
     ~V4CTransientNode() override;
 
 private:
-    V4CMeasureMarkup* const markup;
+    const std::unique_ptr<V4CMeasureMarkup> markup;
 };
 
 // A picture of the host over the view, with a sprite node of its own.
@@ -96,7 +102,8 @@ public:
     ~V4CTransientPicture2D() override;
 
     void SetPicture(TPicture* picture);
-    e3_NODE* GetNode() const { return node; }
+    e3_NODE* GetNode() const { return node; } // null like the sprite
+    TSPRITE* GetSprite() const;               // null when a script has taken it out of the scene
 
 private:
     e3_LINK<e3_NODE> node;

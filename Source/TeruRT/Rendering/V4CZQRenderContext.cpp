@@ -68,7 +68,7 @@ V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* par
         camera->SetOrg(&eye);
         camera->SetTarget(&target);
     }
-    transientGraphics = std::make_unique<V4CTransientGraphics>(instance, this, scene);
+    transientGraphics = std::make_unique<V4CTransientGraphics>(this, scene);
 
     // The measure tool relies on the snap of the same event, so it comes second.
     instance->AddSelectObserver(new V4CZQSnapObserver(instance, this, scene));
