@@ -1,5 +1,7 @@
 #include "ViewFixture.h"
 
+#include <gdk/gdkx.h> // last: its macros have everyday names
+
 namespace
 {
 
@@ -61,6 +63,59 @@ TEST_F(View, KnowsWhatPartIsShown)
     EXPECT_TRUE(Context()->GetViewport()->lens->windowActive);
     host->Retire(); // the instance goes before the widget
     gtk_widget_destroy(window);
+}
+
+// A driver may paint into a window of its own inside the view, and hosts look for what lies under
+// the mouse.
+TEST_F(View, SharesWindowsByName)
+{
+    ASSERT_TRUE(Context());
+    const auto named = [](GtkWidget* widget, const char* name) {
+        return g_object_get_data(G_OBJECT(widget), name);
+    };
+    GtkWidget* const first = gtk_fixed_new();
+    GtkWidget* const second = gtk_layout_new(nullptr, nullptr);
+    GtkWidget* const box = gtk_event_box_new();
+    GtkWidget* const windows[] = {NewWindow(first), NewWindow(second), NewWindow(box)};
+    ASSERT_TRUE(Show(first));
+    auto* const view = static_cast<GtkWidget*>(named(first, "3d_child_window"));
+    ASSERT_TRUE(view);
+    EXPECT_EQ(named(first, "child_window_for_mouse"), view->window);
+    EXPECT_EQ(named(view, "RenderContext"), Context());
+
+    GdkWindowAttr attributes{};
+    attributes.window_type = GDK_WINDOW_CHILD;
+    attributes.wclass = GDK_INPUT_OUTPUT;
+    attributes.width = attributes.height = 10;
+    GdkWindow* const gdk = gdk_window_new(view->window, &attributes, 0);
+    g_object_ref(gdk);
+    g_object_set_data(G_OBJECT(view), "embedded_gdk_window", gdk);
+    Display* const display = gdk_x11_display_get_xdisplay(gdk_display_get_default());
+    const XID x =
+        XCreateSimpleWindow(display, gdk_x11_drawable_get_xid(view->window), 0, 0, 10, 10, 0, 0, 0);
+    g_object_set_data(G_OBJECT(view), "embedded_window", reinterpret_cast<void*>(x));
+    ASSERT_TRUE(Show(first, 50));
+    EXPECT_EQ(gdk_window_get_width(gdk), 50);
+    XWindowAttributes found;
+    XGetWindowAttributes(display, x, &found);
+    EXPECT_EQ(found.height, 50);
+
+    ASSERT_TRUE(Show(second));
+    EXPECT_TRUE(gdk_window_is_destroyed(gdk));
+    g_object_unref(gdk);
+    EXPECT_FALSE(named(view, "embedded_window"));
+    EXPECT_FALSE(named(first, "3d_child_window"));
+    EXPECT_FALSE(named(first, "child_window_for_mouse"));
+    EXPECT_EQ(named(second, "child_window_for_mouse"), view->window);
+
+    // The host may put its own widget elsewhere, and the view goes on.
+    AddCube();
+    gtk_widget_reparent(second, box);
+    Settle();
+    EXPECT_GT(Colors(second), 1u);
+    for (GtkWidget* const window : windows)
+        gtk_widget_destroy(window);
+    EXPECT_FALSE(Context()->Visible());
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCCamera.h"
 #include "Rendering/V4CTransientGraphics.h"
+#include "Rendering/V4CWindowNames.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
 #include "Tools/V4CMeasureEventHandler.h"
@@ -25,6 +26,11 @@ constexpr uint16_t DRAWOPTIONS = 0xC09;
 
 // Windows of the X server end here, and so do sizes.
 int Pixels(unsigned long size) { return static_cast<int>(std::min(size, 32767ul)); }
+
+void child_size_allocate(GtkWidget* child, GdkRectangle* place, void*)
+{
+    V4CResizeEmbeddedWindows(child, std::max(place->width, 1), std::max(place->height, 1));
+}
 
 } // namespace
 
@@ -127,9 +133,17 @@ GtkWidget* V4CZQRenderContext::CreatePlatformWindow(GtkWidget* parent, long x, l
     childWindow = gtk_drawing_area_new();
     gtk_widget_set_sensitive(childWindow, FALSE); // the mouse goes to the host's widget
     gtk_widget_set_double_buffered(childWindow, FALSE);
-    g_signal_connect_swapped(childWindow, "destroy",
-                             G_CALLBACK(+[](V4CZQRenderContext* self) { self->ForgetChild(); }),
-                             this);
+    V4CSetNamed(childWindow, V4C_RENDERCONTEXT, this);
+    V4CSetNamed(childWindow, V4C_VIEWPORTWINDOW, &childWindow);
+    constexpr int AFTER = G_CONNECT_AFTER, BEFORE = 0;
+    const auto on = [this](const char* signal, int when, void (*handler)(V4CZQRenderContext*)) {
+        g_signal_connect_data(childWindow, signal, G_CALLBACK(handler), this, nullptr,
+                              GConnectFlags(G_CONNECT_SWAPPED | when));
+    };
+    on("realize", AFTER, [](V4CZQRenderContext* self) { self->OpenChild(); });
+    on("unrealize", BEFORE, [](V4CZQRenderContext* self) { self->LeaveChild(); });
+    on("destroy", BEFORE, [](V4CZQRenderContext* self) { self->ForgetChild(); });
+    g_signal_connect(childWindow, "size-allocate", G_CALLBACK(child_size_allocate), nullptr);
     g_signal_connect_swapped(childWindow, "expose-event",
                              G_CALLBACK(+[](V4CZQRenderContext* self) -> gboolean {
                                  if (self->Success())
@@ -141,13 +155,61 @@ GtkWidget* V4CZQRenderContext::CreatePlatformWindow(GtkWidget* parent, long x, l
     return childWindow;
 }
 
+bool V4CZQRenderContext::HasWindow() const
+{
+    return childWindow && gtk_widget_is_toplevel(gtk_widget_get_toplevel(childWindow));
+}
+
+void V4CZQRenderContext::OpenChild()
+{
+    gdk_window_ensure_native(childWindow->window); // drivers paint with X
+    gdk_window_set_back_pixmap(childWindow->window, nullptr, FALSE);
+    NameMouseWindow();
+}
+
+// The child's window ends, with all that a driver keeps inside. This also happens when the child or
+// the host's widget changes parents; the next frame then attaches the driver again.
+void V4CZQRenderContext::LeaveChild()
+{
+    ActivateForRendering(false);
+    V4CCloseEmbeddedWindows(childWindow);
+    if (hostWidget && V4CGetNamed(hostWidget, V4C_CHILDWINDOW) == childWindow)
+        V4CSetNamed(hostWidget, V4C_MOUSEWINDOW, nullptr);
+}
+
 void V4CZQRenderContext::ForgetChild()
 {
     g_signal_handlers_disconnect_matched(childWindow, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr,
                                          this);
+    for (const char* const name : {V4C_RENDERCONTEXT, V4C_VIEWPORTWINDOW})
+        V4CSetNamed(childWindow, name, nullptr);
+    SetHostWidget(nullptr);
     childWindow = nullptr;
-    RetireDriver();
-    isActive = false;
+}
+
+// Several views may lie in one widget. It names the newest.
+void V4CZQRenderContext::SetHostWidget(GtkWidget* widget)
+{
+    auto* const link = reinterpret_cast<void**>(&hostWidget); // null once the widget has ended
+    if (hostWidget) {
+        if (V4CGetNamed(hostWidget, V4C_CHILDWINDOW) == childWindow)
+            for (const char* const name : {V4C_CHILDWINDOW, V4C_MOUSEWINDOW})
+                V4CSetNamed(hostWidget, name, nullptr);
+        g_object_remove_weak_pointer(G_OBJECT(hostWidget), link);
+    }
+    hostWidget = widget;
+    if (hostWidget) {
+        V4CSetNamed(hostWidget, V4C_CHILDWINDOW, childWindow);
+        g_object_add_weak_pointer(G_OBJECT(hostWidget), link);
+    }
+}
+
+void V4CZQRenderContext::NameMouseWindow()
+{
+    if (!hostWidget || V4CGetNamed(hostWidget, V4C_CHILDWINDOW) != childWindow)
+        return;
+    void* const embedded = V4CGetNamed(childWindow, V4C_EMBEDDEDGDK);
+    V4CSetNamed(hostWidget, V4C_MOUSEWINDOW, embedded ? embedded : childWindow->window);
 }
 
 void V4CZQRenderContext::CloseWindow()
@@ -158,8 +220,6 @@ void V4CZQRenderContext::CloseWindow()
         gtk_widget_destroy(toplevel);
 }
 
-// A driver may keep windows of its own inside the child's, which ends when the child changes
-// parents. So it leaves before, and the next frame attaches it again.
 void V4CZQRenderContext::MoveViewport(GtkWidget* parent, long x, long y, unsigned long width,
                                       unsigned long height)
 {
@@ -171,23 +231,23 @@ void V4CZQRenderContext::MoveViewport(GtkWidget* parent, long x, long y, unsigne
     if (!parent && !childWindow->parent)
         parent = ownToplevel = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     if (parent && parent != childWindow->parent) {
-        ActivateForRendering(false);
         g_object_ref(childWindow);
         if (childWindow->parent)
             gtk_container_remove(GTK_CONTAINER(childWindow->parent), childWindow);
+        SetHostWidget(parent);
         if (GTK_IS_LAYOUT(parent))
             gtk_layout_put(GTK_LAYOUT(parent), childWindow, 0, 0);
         else
             gtk_container_add(GTK_CONTAINER(parent), childWindow);
         g_object_unref(childWindow);
         gtk_widget_realize(parent);
-        gdk_window_ensure_native(GDK_WINDOW(Gdk_Window(childWindow, 0)));
-        gdk_window_set_back_pixmap(childWindow->window, nullptr, FALSE);
+        gtk_widget_realize(childWindow);
         gtk_widget_show(childWindow);
         if (previousToplevel) {
             ownToplevel = nullptr;
             gtk_widget_destroy(previousToplevel);
         }
+        V4CSetNamed(childWindow, V4C_TOPLEVELPARENT, ownToplevel);
     }
     PlaceChild();
 }

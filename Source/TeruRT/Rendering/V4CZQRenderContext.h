@@ -146,8 +146,14 @@ private:
     void TransformModel(const V4CConversionSettings& settings, bool withAnimation);
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
                           const V4CConversionSettings& settings);
-    void PlaceChild();  // where the visible part of the view lies in the host's widget
-    void ForgetChild(); // GTK is destroying it
+
+    void PlaceChild();      // where the visible part of the view lies in the host's widget
+    bool HasWindow() const; // the child is in some window, even if that is hidden
+    void OpenChild();       // it has got its X window
+    void LeaveChild();      // and will lose it
+    void ForgetChild();     // GTK is destroying it
+    void SetHostWidget(GtkWidget* widget);
+    void NameMouseWindow(); // for the host: the window that lies under the mouse
     bool CanPaint() const;
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder);                       // false without one
@@ -197,6 +203,7 @@ private:
     double widthInPoints = 0, heightInPoints = 0;
 
     GtkWidget* childWindow = nullptr; // null once GTK has destroyed it
+    GtkWidget* hostWidget = nullptr;  // around the child; null once it has ended
     GtkWidget* ownToplevel = nullptr; // around the child while the host has given no widget
 
     bool isActive = false; // a driver is attached

@@ -55,7 +55,7 @@ void FillRendererInfo(e3_COLLECTION* drivers, int index, V4CRendererInfo& info)
 
 // --- Frames
 
-bool V4CZQRenderContext::Visible() const { return isCapturing || childWindow; }
+bool V4CZQRenderContext::Visible() const { return isCapturing || HasWindow(); }
 
 void V4CZQRenderContext::Update() { Render(); }
 
@@ -275,8 +275,9 @@ void V4CZQRenderContext::SetRequestedDriver(const char* id)
 bool V4CZQRenderContext::SetDriver(const char* id)
 {
     SetRequestedDriver(std::string(IsValidDriver(id) ? id : DEFAULTDRIVER).c_str());
-    if (!scene || !viewport || !childWindow)
+    if (!scene || !viewport || !HasWindow())
         return false;
+    gtk_widget_realize(childWindow);
     const auto isRequested = [&] {
         return viewport->driver && !strcmp(viewport->driver->GetInterfaceName(), requestedDriver);
     };
@@ -294,6 +295,7 @@ bool V4CZQRenderContext::SetDriver(const char* id)
             return false;
         }
     }
+    NameMouseWindow(); // the driver may have put one into the child
     ManageBackgroundImage();
     scene->driver = viewport->driver;
     scene->OnDriverChanged();
