@@ -3,6 +3,7 @@
 
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "TestHost.h"
+#include "TestObserver.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
 
@@ -58,6 +59,30 @@ TEST_F(Events, ReachTheHandlersOfTheirKind)
     };
     for (const auto& [event, expected] : CASES)
         EXPECT_EQ(Hear(event), expected);
+}
+
+// Observers work on what the mouse points at, but keys belong to the scripts first.
+TEST_F(Events, ReachObserversAndScriptsInTheirOrder)
+{
+    host->SetViewport(nullptr, 100, 50, 300, 200, 300, 200, 10, 20, 100, 100);
+    TestObserver::Add(host.instance, host.printed);
+    Listen("MouseEvent", "e.mouseX, e.mouseY");
+    Listen("KeyEvent", "e.characterCode");
+    Listen("ToolEvent", "e.toolName");
+    Listen("MenuEvent", "e.menuItemName");
+    const unsigned long click = V4E_MOUSE_DOWN | V4E_MOUSE_LEFT;
+    EXPECT_EQ(Hear([&] { host->MouseEvent(150, 90, click); }), L"observer 40 20;40 20;");
+    EXPECT_EQ(Hear([&] { host->KeyEvent('a', V4E_KEY_DOWN); }), L"97;observer 97;");
+    EXPECT_EQ(Hear([&] { host->ToolEvent(L"Pan", V4E_BUTTON_TOOL); }), L"observer Pan;Pan;");
+    EXPECT_EQ(Hear([&] { host->MenuEvent(L"item", false); }), L"item;");
+}
+
+TEST_F(Events, TellTheTimeWhenTheHostsCounterStartsAnew)
+{
+    Listen("TimeEvent", "e.time, e.deltaTime");
+    host->TimeStep(4294967295);
+    EXPECT_EQ(Hear([&] { host->TimeStep(999); }), L"1 1;");
+    EXPECT_EQ(Hear([&] { host->TimeStep(4294967296 + 1499); }), L"1.5 0.5;"); // of 64 bits
 }
 
 TEST_F(Events, TellOfTheCamera)

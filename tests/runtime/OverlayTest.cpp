@@ -73,14 +73,14 @@ TEST_F(Overlays, LiveInTheSceneWhileTheirGroupHasItems)
     EXPECT_EQ(scene->nodeList->count, nodes);
 }
 
-TEST_F(Overlays, ArePaintedOnceAfterChanges)
+TEST_F(Overlays, ArePaintedOnceWithTheNextEvent)
 {
-    const TestObserver* const observer = TestObserver::Add(host.instance);
+    const TestObserver* const observer = TestObserver::Add(host.instance, host.printed);
     const auto paints = [&](auto change) {
         const int before = observer->frames;
         change();
-        overlays->ProcessDirtyGraphics();
-        overlays->ProcessDirtyGraphics();
+        host->MouseEvent(0, 0, V4E_MOUSE_MOVE);
+        host->KeyEvent('a', V4E_KEY_DOWN);
         return observer->frames - before;
     };
     EXPECT_EQ(paints([&] { overlays->AddTransientGroup("other"); }), 0);
