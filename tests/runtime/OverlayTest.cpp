@@ -214,4 +214,10 @@ TEST_F(Overlays, AreSeen)
     EXPECT_EQ(look().size(), before);
     overlays->AddLine(GROUP, {-1, 0, 0}, {1, 0, 0}, GREEN, 0, 0);
     EXPECT_TRUE(look().contains(0xFF00FF00));
+
+    e3_HITTEST pick; // hints don't get between the mouse and the model
+    pick.flags = e3_HIT_SPRITES;
+    pick.x = WIDTH / 2;
+    pick.y = HEIGHT / 2;
+    EXPECT_FALSE(scene->GetObjectFromPoint(&pick));
 }

@@ -14,10 +14,11 @@ V4CTransientItemGroup::~V4CTransientItemGroup()
     ItemRemoved();
 }
 
+// Hints follow the mouse, so they must not be what it points at.
 e3_NODE* V4CTransientItemGroup::CreateSpriteNode(TSCENE3D* scene)
 {
-    return scene ? scene->CreateChild(e3_FLAG_AUXILIARY | e3_FLAG_NOTSAVED, nullptr, "e3_sprite")
-                 : nullptr;
+    constexpr uint32_t FLAGS = e3_FLAG_AUXILIARY | e3_FLAG_NOTSAVED | e3_FLAG_NOTPICKABLE;
+    return scene ? scene->CreateChild(FLAGS, nullptr, "e3_sprite") : nullptr;
 }
 
 TSPRITE* V4CTransientItemGroup::GetSprite(TSCENE3D* scene)
