@@ -87,8 +87,6 @@ WEAK auto V4CZQRenderContext::GetCurrentRendererInfo(V4CRendererInfo &) -> void 
 WEAK auto V4CZQRenderContext::GetDefaultRendererInfo(V4CRendererInfo &) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::SetDriver(const char *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SupportsTransform2D() -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetParameter(V4EParameterSelector, void *, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetParameter(V4EParameterSelector, void *) -> long { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::SetViewport(GtkWidget *, long, long, unsigned long, unsigned long, double, double, long, long, unsigned long, unsigned long) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CZQRenderContext::HideViewport(GtkWidget *) -> void { Unbuilt(); }
 WEAK auto V4CZQRenderContext::RemapMouseCoordinates(long &, long &) -> void { Unbuilt(); }

@@ -118,6 +118,7 @@ template<class... T> int Log(const char* name, T... values)
 }
 
 struct Tools final : V4CCADTools {
+    void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override { return "CADTools"; }
     int RunCountStep(e3_SCENE*, int count, int) override { return Log("count", count); }
     int RunFinalStep(e3_SCENE*) override { return Log("final"); }
@@ -148,6 +149,7 @@ struct Scan final : V4CSceneScan {
         if (items)
             items->Release();
     }
+    void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override { return "KFSAVE"; }
     int Prepare(e3_CONTEXT*) override
     {

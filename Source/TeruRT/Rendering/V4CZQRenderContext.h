@@ -142,6 +142,10 @@ public:
     static _GdkDrawable* Gdk_Window(GtkWidget* widget, int kind); // kind 1: what a layout scrolls
 
 private:
+    void GetNodeCamera(V4CCameraInfo& info); // of the record's node, if it has one
+    void SwitchProjection();
+    void ShowToolToggle(int shown); // as V4E_PARAMETER_TOOLTOGGLE says
+    void PlaceToolToggle(const int (&place)[2]);
     void ShowAll(); // moves the camera to where it sees the whole model
     void TransformModel(const V4CConversionSettings& settings, bool withAnimation);
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,

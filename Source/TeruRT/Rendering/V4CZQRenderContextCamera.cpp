@@ -33,6 +33,19 @@ void TurnUpright(MATRIX3D& frame)
     }
 }
 
+void ReadFrame(CAMERA3D& camera, e3_NODE* node, V4CCameraInfo& info)
+{
+    MATRIX3D view, frame;
+    camera.GetWorldToView(node, &view);
+    frame.SetM1(MATRIX3D(), view);
+    std::memcpy(info.frame, frame.m, sizeof info.frame);
+
+    POINT3D origin, target;
+    camera.GetOrg(&origin);
+    camera.GetTarget(&target);
+    info.targetDistance = (target - origin).Length();
+}
+
 void SetBinding(CAMERA3D& camera, const V4CCameraInfo& info)
 {
     const bool isAbsolute = info.binding == V4E_BINDING_ABSOLUTE;
@@ -93,16 +106,7 @@ void V4CZQRenderContext::GetCamera(V4CCameraInfo& info)
     CAMERA3D* const camera = CameraOf(node);
     if (!camera)
         return;
-    MATRIX3D view, frame;
-    camera->GetWorldToView(node, &view);
-    frame.SetM1(MATRIX3D(), view);
-    std::memcpy(info.frame, frame.m, sizeof info.frame);
-
-    POINT3D origin, target;
-    camera->GetOrg(&origin);
-    camera->GetTarget(&target);
-    info.targetDistance = (target - origin).Length();
-
+    ReadFrame(*camera, node, info);
     float farClip = -1, nearClip = -1;
     camera->GetFarNearClip(farClip, nearClip);
     if (farClip == -1 && nearClip == -1)
@@ -126,6 +130,47 @@ void V4CZQRenderContext::GetCamera(V4CCameraInfo& info)
         info.projection = V4E_PERSPECTIVE;
         info.bindingReference = camera->absoluteBinding ? camera->absoluteBindingScale : 0;
     }
+}
+
+void V4CZQRenderContext::GetNodeCamera(V4CCameraInfo& info)
+{
+    auto* const node = static_cast<e3_NODE*>(info.node);
+    CAMERA3D* const camera = CameraOf(node);
+    if (!camera)
+        return;
+    ReadFrame(*camera, node, info);
+    float farClip = -1, nearClip = -1;
+    camera->GetFarNearClip(farClip, nearClip);
+    info.farClip = farClip;
+    info.nearClip = nearClip;
+    info.projection = camera->IsOrtho() ? V4E_ORTHOGRAPHIC : V4E_PERSPECTIVE;
+    info.fieldOfView = camera->GetFOV();
+    info.orthographicScale = e3GetFloat(camera, e3_PARAM_CAMERAZOOM) * 0.5;
+    if (const int binding = camera->GetFOVBinding();
+        binding >= 0 && binding <= CAMERA_BINDING_HEIGHT)
+        info.binding = binding;
+    info.bindingReference = 1;
+}
+
+// From perspective, the view keeps its size at the target.
+void V4CZQRenderContext::SwitchProjection()
+{
+    e3_NODE* const node = scene->GetActiveCamera();
+    CAMERA3D* const camera = CameraOf(node);
+    if (!camera)
+        return;
+    const bool becomesOrtho = !camera->IsOrtho();
+    camera->SetOrtho(becomesOrtho);
+    if (becomesOrtho) {
+        _point3d eye, target, up;
+        scene->GetCameraPoints(node, eye, target, up, nullptr);
+        const double length = (target - eye).Length();
+        const double distance = length > 0 ? length : 1;
+        const double size = 2 * distance * std::tan(camera->GetFOV() / 2);
+        if (size > 0)
+            e3SetFloat(camera, e3_PARAM_CAMERAZOOM, float(2 / size));
+    }
+    DirtyViews();
 }
 
 void V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo& info)
