@@ -5,6 +5,7 @@
 #include "Graph/E3GCNode.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqVector3.h"
+#include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
 
@@ -250,14 +251,12 @@ std::optional<POINT3D> V4CWqCamera::GetScreenFromPosition(POINT3D position, doub
 std::optional<POINT3D> V4CWqCamera::GetDirectionFromScreen(double x, double y, double width,
                                                            double height)
 {
-    constexpr double DEPTH = 0.1; // any in front of the eye
     CAMERATRANSFORM* const lens = GetLens();
-    CAMERA3D* const camera = GetCamera();
-    if (!lens || !camera || !width || !height)
+    if (!lens || !width || !height)
         return {};
-    _point3d point(x * lens->width / width, y * lens->height / height, DEPTH);
-    lens->ViewToWorld(point);
-    MATRIX3D world;
-    GetNode()->GetWorldMatrix(&world, e3_WORLD_EXTRA);
-    return POINT3D((point - world.PointTransform(_point3d(camera->origin))).Normalize());
+    RAY3D ray;
+    lens->GetRAY({static_cast<float>(x * lens->width / width),
+                  static_cast<float>(y * lens->height / height)},
+                 ray);
+    return POINT3D(ray.direction);
 }
