@@ -235,7 +235,6 @@ WEAK auto V4CTeruInstance::MenuEvent(const wchar_t *, bool) -> void { Unbuilt();
 WEAK auto V4CTeruInstance::ToolEvent(const wchar_t *, V4ECustomButtonType) -> void { Unbuilt(); }
 WEAK auto V4CTeruInstance::MouseEvent(long, long, unsigned long) -> void { Unbuilt(); }
 WEAK auto V4CTeruInstance::KeyEvent(long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CTeruInstance::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
 WEAK auto V4CTeruInstance::GetStandardCamera(V4CCameraInfo *) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CTeruInstance::GetTextOutlines(const short *, const short *, void *&, void *&) -> unsigned int { Unbuilt(); return {}; }
 WEAK auto V4CTeruInstance::GetTextVectors(const short *, const short *, std::vector<double> &, std::vector<short> &) -> bool { Unbuilt(); return {}; }

@@ -223,6 +223,13 @@ void V4CTeruInstance::RemapMouseCoordinates(long& x, long& y)
         renderContext->RemapMouseCoordinates(x, y);
 }
 
+void V4CTeruInstance::SetCamera(const V4CCameraInfo& info)
+{
+    if (renderContext && !overrides.viewChange)
+        renderContext->SetCamera(info);
+    GetWqApplication()->SetCamera(info);
+}
+
 void V4CTeruInstance::GetCamera(V4CCameraInfo& info)
 {
     if (renderContext)

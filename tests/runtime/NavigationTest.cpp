@@ -201,6 +201,30 @@ TEST_F(Navigation, ScriptsTakeToolsOver)
     }
 }
 
+TEST_F(Navigation, CanBeEnabledAtAnyTime)
+{
+    host->ToolEvent(L"Walk", V4E_BUTTON_TOOL);
+    EXPECT_EQ(host.Value("runtime.enableDefaultNavigation()"), L"true");
+    Drag(LEFT, 0, -50);
+    ExpectNear(Eye(), {0, -7, 0}, "eye");
+}
+
+TEST_F(Navigation, WaitsForACamera)
+{
+    TestHost other;
+    TSCENE3D* const empty =
+        static_cast<V4CTeruInstance*>(other.instance)->GetRenderContext()->GetScene();
+    other->SetViewport(nullptr, 0, 0, 400, 300, 400, 300, 0, 0, 0, 0);
+    other->EnableDefaultNavigation();
+    other->ToolEvent(L"Walk", V4E_BUTTON_TOOL);
+    MATRIX3D before, after;
+    empty->GetActiveCamera()->GetMatrix(&before, false);
+    other->MouseEvent(10, 10, LEFT | V4E_MOUSE_DOWN);
+    other->MouseEvent(50, 50, LEFT | V4E_MOUSE_MOVE);
+    empty->GetActiveCamera()->GetMatrix(&after, false);
+    EXPECT_TRUE(before.Equal(after, 0));
+}
+
 // --- The upright orbit
 
 class Orbit : public Navigation

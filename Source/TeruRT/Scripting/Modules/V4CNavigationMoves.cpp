@@ -64,7 +64,7 @@ _point3d Left(const V4CNavInfo& info)
 
 } // namespace
 
-void V4CWqNavigationEventHandler::RotateLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::RotateLogic(const V4CNavInfo& info)
 {
     if (info.upright)
         Orbit(info);
@@ -72,12 +72,12 @@ void V4CWqNavigationEventHandler::RotateLogic(V4CNavInfo& info)
         info.scene->ChangeView(info.viewport, VIEW_TRACKBALL, info.dx, info.dy);
 }
 
-void V4CWqNavigationEventHandler::PanLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::PanLogic(const V4CNavInfo& info)
 {
     info.scene->ChangeView(info.viewport, VIEW_PAN, info.dx, info.dy);
 }
 
-void V4CWqNavigationEventHandler::ZoomLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::ZoomLogic(const V4CNavInfo& info)
 {
     if (!info.camera)
         return;
@@ -93,7 +93,7 @@ void V4CWqNavigationEventHandler::ZoomLogic(V4CNavInfo& info)
     info.scene->ChangeView(info.viewport, VIEW_ZOOM, info.dy > 0 ? factor : 1 / factor, 0);
 }
 
-void V4CWqNavigationEventHandler::WalkLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::WalkLogic(const V4CNavInfo& info)
 {
     constexpr double SPEED = 0.06; // metres a pixel
     const _point3d backwards(info.position.x - info.target.x, info.position.y - info.target.y, 0);
@@ -103,7 +103,7 @@ void V4CWqNavigationEventHandler::WalkLogic(V4CNavInfo& info)
     info.cameraNode->SetRoll(0);
 }
 
-void V4CWqNavigationEventHandler::StrafeLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::StrafeLogic(const V4CNavInfo& info)
 {
     constexpr double SPEED = 0.03;
     Slide(info, Left(info), -info.dx * SPEED);
@@ -111,7 +111,7 @@ void V4CWqNavigationEventHandler::StrafeLogic(V4CNavInfo& info)
     info.cameraNode->SetRoll(0);
 }
 
-void V4CWqNavigationEventHandler::TiltLogic(V4CNavInfo& info)
+void V4CWqNavigationEventHandler::TiltLogic(const V4CNavInfo& info)
 {
     Turn(info, Left(info), info.dy);
     Turn(info, UPWARDS, -info.dx);

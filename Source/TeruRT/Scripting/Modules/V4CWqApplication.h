@@ -45,8 +45,9 @@ public:
     void RenderEvent(unsigned long width, unsigned long height); // the view's size was set
     void ToolEvent(unsigned long width, unsigned long height, const wchar_t* name,
                    V4ECustomButtonType type);
-    // A camera event; the first one also initialises the navigation.
-    void SetCamera(const V4CCameraInfo& info);
+    void SetCamera(const V4CCameraInfo& info); // the host or a model has set the view's camera
+
+    bool HasCamera() const { return hasCamera; } // until then there is nothing to navigate
 
     int GetTimeEventHandlerCount() const;
     const QxCore::String& GetCurrentTool() const { return currentTool; } // of the host's tool bar
@@ -101,7 +102,8 @@ private:
     QxCore::InterfacePtr<V4CWqNode3> lastHit;         // under the mouse; null: the background
     int mouseEvents = 0;                              // under way, one inside the other
     double waitingTime = 0;                           // seconds that time handlers haven't heard of
-    bool hasCamera = false;                           // there has been a camera event
+    bool hasCamera = false;
+    bool hasCameraEvent = false; // one has been made; the first is that of a new canvas
 
     // What handlers of each kind receive, made with the first event.
     QxCore::InterfacePtr<V4CWqMouseEvent> mouseEvent;

@@ -286,23 +286,21 @@ void V4CWqApplication::ToolEvent(unsigned long width, unsigned long height, cons
     const V4CString tool(name);
     if (type == V4E_BUTTON_TOOL)
         currentTool = tool;
-    V4CWqNavigationEventHandler* const navigation = GetInstance()->GetNavigationEventHandler();
-    if (handlers[TOOL].IsEmpty() && !navigation)
+    if (handlers[TOOL].IsEmpty())
         return;
     const Current<V4CWqToolEvent> event(toolEvent, *this);
     event->InitEvent(width, height, tool);
-    if (navigation && type == V4E_BUTTON_TOOL)
-        navigation->OnToolEvent(*event);
     Fire(TOOL, *event);
 }
 
 void V4CWqApplication::SetCamera(const V4CCameraInfo& info)
 {
+    hasCamera = true;
     V4CWqNavigationEventHandler* const navigation = GetInstance()->GetNavigationEventHandler();
     if (handlers[CAMERA].IsEmpty() && !navigation)
         return;
     const Current<V4CWqCameraEvent> event(cameraEvent, *this);
-    event->InitEvent(!std::exchange(hasCamera, true), info);
+    event->InitEvent(!std::exchange(hasCameraEvent, true), info);
     if (navigation)
         navigation->OnCameraEvent(*event);
     Fire(CAMERA, *event);

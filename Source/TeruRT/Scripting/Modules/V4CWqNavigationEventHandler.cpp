@@ -5,96 +5,72 @@
 #include "Graph/E3GCNode.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScene.h"
+#include "Scripting/Modules/V4CWqApplication.h"
 #include "Scripting/Modules/V4CWqEvents.h"
 #include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCViewport.h"
 
-V4CWqNavigationEventHandler::V4CWqNavigationEventHandler(V4CTeruInstance* instance)
-    : V4CInstanceObject(instance)
-{
-}
-
-void V4CWqNavigationEventHandler::SetTool(const QxCore::String& name)
-{
-    static constexpr struct {
-        const char* name;
-        Tool tool;
-    } TOOLS[] = {
-        {"_no_tool", TOOL_NONE}, {"Rotate", TOOL_ROTATE}, {"Pan", TOOL_PAN},
-        {"Zoom", TOOL_ZOOM},     {"Walk", TOOL_WALK},     {"Navigate", TOOL_WALK},
-    };
-    mTool = TOOL_OTHER;
-    for (const auto& known : TOOLS)
-        if (!name.cmp(known.name))
-            mTool = known.tool;
-}
-
-void V4CWqNavigationEventHandler::OnToolEvent(const V4CWqToolEvent& event)
-{
-    SetTool(event.toolName);
-}
-
+// A new view begins upright.
 void V4CWqNavigationEventHandler::OnCameraEvent(const V4CWqCameraEvent& event)
 {
-    if (!event.isNewCanvas)
-        return;
-    mInitialized = true;
-    mLastX = mLastY = 0;
     V4CZQRenderContext* const view = GetInstance()->GetRenderContext();
-    if (e3_NODE* const camera = view ? view->GetScene()->GetActiveCamera() : nullptr)
+    if (e3_NODE* const camera = view ? view->GetScene()->GetActiveCamera() : nullptr;
+        camera && event.isNewCanvas)
         camera->SetRoll(0);
 }
 
 V4CWqNavigationEventHandler::Move
 V4CWqNavigationEventHandler::FindMove(const V4CWqMouseEvent& event) const
 {
-    constexpr int LEFT = 1, RIGHT = 2, BOTH = 3;
     static constexpr struct {
-        Tool tool;
-        int buttons;
-        Move moves[4]; // without keys, with shift, with control, with both
-    } ROWS[] = {
-        {TOOL_ROTATE, LEFT, {RotateLogic, ZoomLogic, PanLogic, RotateLogic}},
-        {TOOL_ROTATE, RIGHT, {ZoomLogic, ZoomLogic, ZoomLogic, ZoomLogic}},
-        {TOOL_ROTATE, BOTH, {PanLogic, PanLogic, PanLogic, PanLogic}},
-        {TOOL_PAN, LEFT, {PanLogic, PanLogic, PanLogic, PanLogic}},
-        {TOOL_ZOOM, LEFT, {ZoomLogic, ZoomLogic, ZoomLogic, ZoomLogic}},
-        {TOOL_WALK, LEFT, {WalkLogic, StrafeLogic, TiltLogic, StrafeLogic}},
-        {TOOL_WALK, RIGHT, {TiltLogic, TiltLogic, TiltLogic, TiltLogic}},
-        {TOOL_WALK, BOTH, {StrafeLogic, StrafeLogic, StrafeLogic, StrafeLogic}},
+        const char* name;
+        bool V4COverrides::*isOverridden; // whatever the move: the drag is this tool's
+        Move left[4];                     // without keys, with shift, with control, with both
+        Move right;
+        Move both; // buttons
+    } TOOLS[] = {
+        {"Rotate",
+         &V4COverrides::rotateTool,
+         {RotateLogic, ZoomLogic, PanLogic, RotateLogic},
+         ZoomLogic,
+         PanLogic},
+        {"Pan", &V4COverrides::panTool, {PanLogic, PanLogic, PanLogic, PanLogic}, nullptr, nullptr},
+        {"Zoom",
+         &V4COverrides::zoomTool,
+         {ZoomLogic, ZoomLogic, ZoomLogic, ZoomLogic},
+         nullptr,
+         nullptr},
+        {"Walk",
+         &V4COverrides::walkTool,
+         {WalkLogic, StrafeLogic, TiltLogic, StrafeLogic},
+         TiltLogic,
+         StrafeLogic},
+        {"Navigate",
+         &V4COverrides::walkTool,
+         {WalkLogic, StrafeLogic, TiltLogic, StrafeLogic},
+         TiltLogic,
+         StrafeLogic},
     };
-    const int buttons = event.leftButtonDown * LEFT + event.rightButtonDown * RIGHT;
-    const int keys = event.shiftKeyDown + 2 * event.ctrlKeyDown;
-    for (const auto& row : ROWS)
-        if (row.tool == mTool && row.buttons == buttons)
-            return row.moves[keys];
-    return nullptr;
-}
-
-// The tool decides, not the move: dragging with shift in the rotate tool zooms, but that is the
-// rotate tool's.
-bool V4CWqNavigationEventHandler::IsOverridden() const
-{
     const V4COverrides& overrides = GetInstance()->overrides;
-    switch (mTool) {
-    case TOOL_ROTATE:
-        return overrides.navTools || overrides.rotateTool;
-    case TOOL_PAN:
-        return overrides.navTools || overrides.panTool;
-    case TOOL_ZOOM:
-        return overrides.navTools || overrides.zoomTool;
-    case TOOL_WALK:
-        return overrides.navTools || overrides.walkTool;
-    default:
-        return true;
+    for (const auto& tool : TOOLS) {
+        if (event.currentTool.cmp(tool.name))
+            continue;
+        if (overrides.navTools || overrides.*tool.isOverridden)
+            return nullptr;
+        if (event.rightButtonDown)
+            return event.leftButtonDown ? tool.both : tool.right;
+        return tool.left[event.shiftKeyDown + 2 * event.ctrlKeyDown];
     }
+    return nullptr;
 }
 
 void V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent& event)
 {
+    V4CTeruInstance& instance = *GetInstance();
     const bool isPress = event.isMouseDown || event.isDoubleClick;
-    if (!mInitialized || !(isPress || event.leftButtonDown || event.rightButtonDown))
+    if (!instance.GetWqApplication()->HasCamera() ||
+        !(isPress || event.leftButtonDown || event.rightButtonDown))
         return;
     V4CNavInfo info;
     info.dx = static_cast<float>(event.mouseX - mLastX);
@@ -102,13 +78,10 @@ void V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent& event)
     // Also while a script has the tool, so that nothing jumps when it gives the tool back.
     mLastX = event.mouseX;
     mLastY = event.mouseY;
-    if (isPress || (info.dx == 0 && info.dy == 0) || IsOverridden())
-        return;
     const Move move = FindMove(event);
-    if (!move)
+    if (isPress || (info.dx == 0 && info.dy == 0) || !move)
         return;
 
-    V4CTeruInstance& instance = *GetInstance();
     V4CZQRenderContext* const view = instance.GetRenderContext();
     info.scene = view ? view->GetScene() : nullptr;
     info.cameraNode = info.scene ? info.scene->GetActiveCamera() : nullptr;

@@ -14,13 +14,7 @@ class e3_NODE;
 class e3_VIEWPORT;
 class V4CWqCameraEvent;
 class V4CWqMouseEvent;
-class V4CWqToolEvent;
 class TSCENE3D;
-
-namespace QxCore
-{
-class String;
-}
 
 // The camera and the mouse's way at one event.
 struct V4CNavInfo {
@@ -43,37 +37,23 @@ struct V4CNavInfo {
 class V4CWqNavigationEventHandler final : public V4CInstanceObject
 {
 public:
-    enum Tool : int {
-        TOOL_NONE = 0,
-        TOOL_ROTATE = 1,
-        TOOL_PAN = 2,
-        TOOL_ZOOM = 3,
-        TOOL_WALK = 4,
-        TOOL_OTHER = 5, // such as Measure: it doesn't navigate
-    };
+    explicit V4CWqNavigationEventHandler(V4CTeruInstance* instance) : V4CInstanceObject(instance) {}
 
-    explicit V4CWqNavigationEventHandler(V4CTeruInstance* instance);
-
-    void OnToolEvent(const V4CWqToolEvent& event);
     void OnCameraEvent(const V4CWqCameraEvent& event);
     void OnMouseEvent(const V4CWqMouseEvent& event);
 
 private:
-    using Move = void (*)(V4CNavInfo& info);
+    using Move = void (*)(const V4CNavInfo& info);
 
-    static void RotateLogic(V4CNavInfo& info);
-    static void PanLogic(V4CNavInfo& info);
-    static void ZoomLogic(V4CNavInfo& info);
-    static void WalkLogic(V4CNavInfo& info);
-    static void StrafeLogic(V4CNavInfo& info);
-    static void TiltLogic(V4CNavInfo& info);
+    static void RotateLogic(const V4CNavInfo& info);
+    static void PanLogic(const V4CNavInfo& info);
+    static void ZoomLogic(const V4CNavInfo& info);
+    static void WalkLogic(const V4CNavInfo& info);
+    static void StrafeLogic(const V4CNavInfo& info);
+    static void TiltLogic(const V4CNavInfo& info);
 
-    void SetTool(const QxCore::String& name);
     Move FindMove(const V4CWqMouseEvent& event) const; // null: nothing moves
-    bool IsOverridden() const;                         // a script does what the tool would do
 
-    int mTool = TOOL_NONE;
-    bool mInitialized = false; // until then mouse events are ignored
-    double mLastX = 0;         // of the last event that was consumed
+    double mLastX = 0; // of the last event that was consumed
     double mLastY = 0;
 };
