@@ -17,9 +17,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 
 // clang-format off: a line each
 
-#pragma weak _ZTV16V4CRenderContext
-#pragma weak _ZTI16V4CRenderContext
-#pragma weak _ZTS16V4CRenderContext
 #pragma weak _ZTV15V4CTeruInstance
 #pragma weak _ZTI15V4CTeruInstance
 #pragma weak _ZTS15V4CTeruInstance
@@ -53,94 +50,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV17V4CWqVector3Owned
 #pragma weak _ZTI17V4CWqVector3Owned
 #pragma weak _ZTS17V4CWqVector3Owned
-#pragma weak _ZTV20V4CZQCrossOverStream
-#pragma weak _ZTI20V4CZQCrossOverStream
-#pragma weak _ZTS20V4CZQCrossOverStream
-#pragma weak _ZTV18V4CZQRenderContext
-#pragma weak _ZTI18V4CZQRenderContext
-#pragma weak _ZTS18V4CZQRenderContext
-
-// --- V4CZQCrossOverStream
-WEAK V4CZQCrossOverStream::V4CZQCrossOverStream(V4CTeruInstance * instance, V4CRuntimeStream * stream) : V4CInstanceObject(instance), stream(stream) {}
-WEAK V4CZQCrossOverStream::~V4CZQCrossOverStream() {}
-WEAK auto V4CZQCrossOverStream::Seek(int, seek_modes) -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::GetPos() -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::GetSize() -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::Read(void *, int) -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::Write(const void *, int) -> int { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::_GetFileName() -> const wchar_t * { Unbuilt(); return {}; }
-WEAK auto V4CZQCrossOverStream::Error(const char *) -> void { Unbuilt(); }
-
-// --- V4CRenderContext
-WEAK auto V4CRenderContext::LoadSceneFromResource(const V4CString &, bool) -> bool { Unbuilt(); return {}; }
-
-// --- V4CZQRenderContext
-WEAK V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance * instance, GtkWidget * parent, long x, long y, unsigned long width, unsigned long height, double widthInPoints, double heightInPoints) : V4CRenderContext(instance) {}
-WEAK V4CZQRenderContext::~V4CZQRenderContext() {}
-WEAK auto V4CZQRenderContext::Resize(long, long) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::Update() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RenderTimeSlice() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetRendererCount() -> unsigned long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetRendererInfo(unsigned long, V4CRendererInfo &) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetCurrentRenderer(unsigned long) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetCurrentRendererInfo(V4CRendererInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetDefaultRendererInfo(V4CRendererInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::SetDriver(const char *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SupportsTransform2D() -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetViewport(GtkWidget *, long, long, unsigned long, unsigned long, double, double, long, long, unsigned long, unsigned long) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::HideViewport(GtkWidget *) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RemapMouseCoordinates(long &, long &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetViewportSizeInPixels(unsigned long &, unsigned long &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::SetCamera(const V4CCameraInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetCamera(V4CCameraInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::CapturePixelBuffer(V4CPixelBuffer &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::SetSpriteFromPixelBuffer(char *, V4CPixelBuffer &) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetNumChildren(void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNthChild(void *, long) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNodeByName(const char *) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetParent(void *) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNodeParam(void *, V4ENodeParam, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetNodeParam(void *, V4ENodeParam, void *, bool) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetNodeChangeHandler(V4CNodeChangeHandler, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetSelectedNode(long, long) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::ZoomToNode(void *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNumChildrenFiltered(void *, V4ENodeFilter) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNthChildFiltered(void *, long, V4ENodeFilter) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetSceneRoot() -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::IsNodeTypeOf(void *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNumNodes() -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNthNode(long) -> void * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetViewportSizeInPoints(double &, double &) const -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::InvalidateWqScene() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::Visible() const -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::Render() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::ActivateForRendering(bool) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::PrepareLightsAndMaterials() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::AddDefaultLights() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::AddInfiniteLight(POINT3D, float) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RemoveDefaultLights() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::GetDefaultLightCollection() -> e3_COLLECTION * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetDriverCollection() -> e3_COLLECTION * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::FindValidRenderer(const char *, V4CRendererInfo &) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::IsValidDriver(const char *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::SetRequestedDriver(const char *) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RetireDriver() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::ManageBackgroundImage() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::QualifyRenderers() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::RendererQualified(const char *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::FilterNode(void *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::AnyFilteredChildren(e3_NODE *, V4ENodeFilter) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetNumberOfRootNodes() -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetRootNodeAt(long) -> e3_NODE * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetMeshParam(e3_MESH *, V4ENodeParam, void *) -> long { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::CreatePlatformWindow(GtkWidget *, long, long, unsigned long, unsigned long) -> GtkWidget * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::CloseWindow() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::MoveViewport(GtkWidget *, long, long, unsigned long, unsigned long) -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::UpdateSceneViewSize() -> void { Unbuilt(); }
-WEAK auto V4CZQRenderContext::Gdk_Window(GtkWidget *, int) -> _GdkDrawable * { Unbuilt(); return {}; }
-WEAK auto V4CZQRenderContext::GetPluginPath(V4CString &) -> bool { Unbuilt(); return {}; }
 
 // --- V4CWqBoundingBox
 WEAK auto V4CWqBoundingBox::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }

@@ -104,6 +104,35 @@ TEST_F(Parameters, SwitchesAndNumbers)
     EXPECT_EQ((*host)->GetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr, nullptr), 0);
 }
 
+TEST_F(Parameters, TheHostsButtonHasTwoPictures)
+{
+    const auto hasBoth = [&] { return Get<bool>(V4E_PARAMETER_HASTOOLTOGGLE); };
+    uint32_t pixel = ~0u;
+    V4CPixelBuffer picture{1, 1, 4, &pixel};
+    e3_NODE* nodes[2];
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(hasBoth());
+        char name[][16] = {"ToolToggleUp", "ToolToggleDown"};
+        (*host)->SetSpriteFromPixelBuffer(name[i], picture);
+        nodes[i] = static_cast<e3_NODE*>(Scene()->nodeList->At(Scene()->nodeList->count - 1));
+    }
+    EXPECT_TRUE(hasBoth());
+    const std::tuple<int, bool, bool> CASES[] = {
+        {1, true, false}, {2, false, true}, {3, false, true}, {0, false, false}};
+    for (const auto& [shown, up, down] : CASES) {
+        Set(V4E_PARAMETER_TOOLTOGGLE, shown);
+        EXPECT_EQ(!(nodes[0]->flags & e3_FLAG_HIDDEN), up) << shown;
+        EXPECT_EQ(!(nodes[1]->flags & e3_FLAG_HIDDEN), down) << shown;
+    }
+    (*host)->SetViewport(nullptr, 0, 0, 200, 100, 200, 100, 0, 0, 0, 0);
+    Set(V4E_PARAMETER_TOOLTOGGLEPLACE, std::array{100, 25});
+    for (e3_NODE* const node : nodes) {
+        const auto& place = static_cast<TSPRITE*>(node->object.get())->labelPosition;
+        EXPECT_EQ(place.x, 0.5f);
+        EXPECT_EQ(place.y, 0.25f);
+    }
+}
+
 TEST_F(Parameters, OthersAreNotAvailable)
 {
     char room[4096];
