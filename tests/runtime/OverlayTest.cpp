@@ -167,10 +167,19 @@ TEST_F(Overlays, ShowPicturesOfTheHost)
     ASSERT_TRUE(sprite);
     EXPECT_EQ(sprite->labelSize, POINT2D(2, 3));
 
-    overlays->PositionPicture2D(name, 0.5f, 0.25f);
-    EXPECT_EQ(sprite->labelPosition, POINT3D(0.5f, 0.25f, 0));
-    overlays->ShowPicture2D(name, false);
-    EXPECT_FALSE(node->GetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL));
+    const auto changesView = [&](auto change) {
+        bool isDirty = false;
+        host->SetParameter(V4E_PARAMETER_VIEWSDIRTY, &isDirty);
+        change();
+        host->GetParameter(V4E_PARAMETER_VIEWSDIRTY, &isDirty, nullptr);
+        return isDirty;
+    };
+    for (const bool isFirst : {true, false}) {
+        EXPECT_EQ(changesView([&] { overlays->PositionPicture2D(name, 0.5f, 0.25f); }), isFirst);
+        EXPECT_EQ(sprite->labelPosition, POINT3D(0.5f, 0.25f, 0));
+        EXPECT_EQ(changesView([&] { overlays->ShowPicture2D(name, false); }), isFirst);
+        EXPECT_FALSE(node->GetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL));
+    }
 
     buffer.width = 1;
     host->SetSpriteFromPixelBuffer(name, buffer);

@@ -34,12 +34,12 @@ protected:
     {
         V4CCrossSectionInfo info = Read();
         info.on = on;
-        view->SetCrossSection(info);
+        host->SetParameter(V4E_PARAMETER_CROSSSECTION, &info);
     }
     V4CCrossSectionInfo Read()
     {
         V4CCrossSectionInfo info;
-        view->GetCrossSection(info);
+        host->GetParameter(V4E_PARAMETER_CROSSSECTION, &info, nullptr);
         return info;
     }
     // Where the plane's z axis points: that side is cut away.
@@ -69,7 +69,7 @@ TEST_F(CrossSection, IsSwitchedAndPainted)
     info.on = true;
     info.opacity = 0.5;
     info.boxMin[0] = 77;
-    view->SetCrossSection(info);
+    host->SetParameter(V4E_PARAMETER_CROSSSECTION, &info);
     EXPECT_EQ(told, 1);
     e3_NODE* const plane = scene->clipPlaneNode;
     ASSERT_TRUE(plane);
@@ -114,7 +114,7 @@ TEST_F(CrossSection, LiesAcrossItsAxis)
         info.angle1 = test.angle1;
         info.angle2 = test.angle2;
         info.position[1] = 3;
-        view->SetCrossSection(info);
+        host->SetParameter(V4E_PARAMETER_CROSSSECTION, &info);
         EXPECT_EQ(CutAway(), test.cutAway);
         MATRIX3D place;
         scene->clipPlaneNode->GetMatrix(&place, false);
@@ -153,7 +153,7 @@ TEST_F(CrossSection, TurnsToASurface)
 
 TEST_F(CrossSection, IsFacedByTheCamera)
 {
-    view->FaceCrossSection();
+    host->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
     Switch(true); // before the model comes
     AddCube(1);
     for (const int projection : {V4E_PERSPECTIVE, V4E_ORTHOGRAPHIC}) {
@@ -161,7 +161,7 @@ TEST_F(CrossSection, IsFacedByTheCamera)
         camera.projection = projection;
         camera.fieldOfView = 1;
         view->SetCamera(camera);
-        view->FaceCrossSection();
+        host->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
         view->GetCamera(camera);
         const double radius = std::sqrt(3) / 2, distance = radius * 1.7 / std::tan(0.5);
         EXPECT_NEAR(camera.frame[3][2], distance, 1e-5);
