@@ -160,7 +160,7 @@ bool V4CMeasureEventHandler::HandOff(unsigned long flags, V4CSnapObserver* snaps
 {
     const auto row = std::find_if(std::begin(NAVIGATION), std::end(NAVIGATION),
                                   [&](const auto& r) { return (flags & r.keys) == r.keys; });
-    if (row == std::end(NAVIGATION) || !mInstance->GetNavigationEventHandler())
+    if (row == std::end(NAVIGATION) || !mInstance->GetScriptEngine())
         return false;
     if (snaps && snaps->mCurrentSnap)
         snaps->ProcessBackspace();

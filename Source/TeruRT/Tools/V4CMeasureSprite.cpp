@@ -3,6 +3,26 @@
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CMeasureMarkup.h"
 
+namespace
+{
+
+// The depth range of a lens fits the model. What stands out of it is moved in, along its line of
+// sight, so that a text isn't cut off.
+POINT3D MoveIntoDepthRange(CAMERATRANSFORM& lens, const POINT3D& point)
+{
+    const float margin = (lens.farClip - lens.nearClip) * 0.001f;
+    POINT3D p, moved;
+    lens.WorldToCamera(&point, &p);
+    const float depth = std::clamp(p.z, lens.nearClip + margin, lens.farClip - margin);
+    if (depth == p.z || (!lens.IsOrtho() && p.z <= 0))
+        return point;
+    p = lens.IsOrtho() ? POINT3D(p.x, p.y, depth) : p * (depth / p.z);
+    lens.CameraToWorld(&p, &moved);
+    return moved;
+}
+
+} // namespace
+
 V4CMeasureSprite::V4CMeasureSprite(e3_NODE* textNode, V4CMeasureMarkup* markup)
     : TSPRITE(nullptr), mTextNode(textNode), mMarkup(markup)
 {
@@ -66,6 +86,8 @@ void V4CMeasureSprite::DrawText(e3_VIEWPORT* viewport) const
     const MATRIX3D scaling = mMarkup->GetTextScaling();
     std::vector<POINT3D> points(mesh->pointcount);
     scaling.TransformPoints(mesh->points, points.data(), static_cast<int>(mesh->pointcount));
+    for (POINT3D& point : points)
+        point = MoveIntoDepthRange(*viewport->lens, point);
 
     const bool isOnTop = spriteFlags & e3_SPRITE_ONTOP;
     if (isOnTop)
@@ -82,7 +104,7 @@ bool V4CMeasureSprite::Render(e3_VIEWPORT* viewport, e3_NODE* node, e3_CONTEXT* 
 {
     if (IsCutAway())
         return true;
-    if (mTextNode && mMarkup && viewport->driver)
+    if (mTextNode && mMarkup && viewport->driver && viewport->lens)
         DrawText(viewport);
     return TSPRITE::Render(viewport, node, context);
 }

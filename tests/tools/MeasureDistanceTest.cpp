@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "GCore.h"
+#include "MeasuringView.h"
+#include "Tools/V4CDistanceMarkup.h"
+#include "Tools/V4CMeasureCommandState.h"
+
+namespace
+{
+
+void ExpectNear(const POINT3D& read, const POINT3D& expected)
+{
+    EXPECT_LT((read - expected).Length(), 1e-4f)
+        << read.x << ' ' << read.y << ' ' << read.z << " is not " << expected.x << ' ' << expected.y
+        << ' ' << expected.z;
+}
+
+class MeasureDistance : public MeasuringView
+{
+protected:
+    void Pick(const V4CSnap& first, const V4CSnap& second, bool preview)
+    {
+        state.mFirstSnap = V4CSnap::MakeCopy(first);
+        const auto snap = V4CSnap::MakeCopy(second);
+        state.type_dispatch(snap.get(), preview);
+    }
+    static std::vector<std::pair<POINT3D, POINT3D>> Lines(const V4CMeasureMarkup& markup)
+    {
+        std::vector<std::pair<POINT3D, POINT3D>> lines;
+        const auto* const sprite =
+            static_cast<TSPRITE*>(markup.mSpriteNode->CastObject(e3_TYPE_SPRITE));
+        for (const E3MLINE* const line : e3Each<E3MLINE>(sprite->lines))
+            lines.emplace_back(*line->GetVertex(0), *line->GetVertex(1));
+        return lines;
+    }
+
+    V4CMeasureCommandState state{instance, context, scene};
+    V4CFreePoint low{{1, 0, 0}, nullptr, {0, 0, 1}, {}};
+    V4CFreePoint high{{0, 1, 1}, nullptr, {0, 0, 1}, {}};
+};
+
+TEST_F(MeasureDistance, IsReportedAndStaysOnlyWhenTheHostWantsIt)
+{
+    const float distance = std::sqrt(3.0f);
+    Pick(low, high, true);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].type, V4E_MEASURE_DISTANCE);
+    EXPECT_FLOAT_EQ(float(reports[0].value), distance);
+    EXPECT_EQ(reports[0].delta, POINT3D(1, 1, 1));
+    ExpectNear(reports[0].point, {1, 10 * PIXEL, 0});
+    EXPECT_FALSE(reports[0].completed);
+    EXPECT_TRUE(state.mMarkups.empty());
+
+    Pick(low, high, false);
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_FALSE(state.mFirstSnap);
+
+    state.mAddMarkup = true;
+    Pick(low, high, false);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_TRUE(reports[1].completed);
+    EXPECT_EQ(state.mState, V4CMeasureCommandState::PLACING);
+    ASSERT_EQ(state.mMarkups.size(), 1u);
+}
+
+TEST_F(MeasureDistance, ReadsFromLeftToRightAlongTheMeasuredLine)
+{
+    state.mAddMarkup = true;
+    state.mMode = V4CMeasureCommandState::MODE_POINTS;
+    for (const bool swapped : {false, true}) {
+        Pick(swapped ? high : low, swapped ? low : high, false);
+        V4CMeasureMarkupDefinition markup;
+        state.mMarkups.back()->GetMarkupDefinition(&markup);
+        const auto& x = markup.textDirection;
+        const auto& y = markup.textVertical;
+        const float part = std::sqrt(1 / 3.0f);
+        ExpectNear(POINT3D(_point3d(x[0], x[1], x[2])), {part, -part, -part});
+        EXPECT_GT(y[1], 0);
+        EXPECT_GT(x[0] * y[1] - x[1] * y[0], 0) << "mirrored";
+    }
+}
+
+TEST_F(MeasureDistance, DrawsItsLinesToTheValue)
+{
+    const POINT3D a(0, 0, 0), b(2, 0, 0), up(0, 1, 0), right(1, 0, 0), normal(0, 0, 1);
+    const auto point = [&](const POINT3D& value) {
+        return Lines(V4CPointPointMarkup(&state, normal, a, {}, b, {}, right, up, value, 2,
+                                         V4E_UNITS_NONE, V4E_EDIT_ALONGLINE, true));
+    };
+    using LINES = std::vector<std::pair<POINT3D, POINT3D>>;
+    EXPECT_EQ(point({1, 0, 0}), (LINES{{a, b}}));
+    EXPECT_EQ(point({-1, 0, 0}), (LINES{{a, b}, {a, {-1, 0, 0}}}));
+    EXPECT_EQ(point({3, 0, 0}), (LINES{{a, b}, {b, {3, 0, 0}}}));
+
+    const auto linear = [&](const POINT3D& value) {
+        return Lines(V4CLinearMarkup(&state, normal, a, up, b, up, right, up, value, 2,
+                                     V4E_UNITS_NONE, V4E_EDIT_INPLANE, true));
+    };
+    const POINT3D aUp(0, 3, 0), bUp(2, 3, 0);
+    EXPECT_EQ(linear({1, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}}));
+    EXPECT_EQ(linear({5, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}, {bUp, {5, 3, 0}}}));
+}
+
+} // namespace

@@ -1,0 +1,173 @@
+// Measuring as a user does it: with the mouse, in a model of two boxes of different heights.
+#include <gtest/gtest.h>
+
+#include "GCore.h"
+#include "MakeMesh.h"
+#include "MeasuringView.h"
+#include "Scripting/Modules/V4CWqApplication.h"
+#include "Tools/V4CMeasureEventHandler.h"
+#include "Tools/V4CMeasureMarkup.h"
+#include "Tools/V4CSnapObserver.h"
+
+#include <cstring>
+
+namespace
+{
+
+constexpr unsigned long PRESS = V4E_MOUSE_LEFT | V4E_MOUSE_DOWN;
+
+class MeasureTool : public MeasuringView
+{
+protected:
+    MeasureTool()
+    {
+        for (int height : {1, 2}) {
+            const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+            e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+            node->SetObject(cube);
+            MATRIX3D place;
+            place.SetScale({1, 1, float(height)});
+            place.MoveTo({height == 1 ? -1.5f : 0.5f, 0, 0});
+            node->SetMatrix(&place, false);
+        }
+        scene->PostProcess(nullptr);
+        scene->CheckLens(nullptr, nullptr);
+        (*host)->SetMeasureQuerySettingsHandler(
+            [](V4CMeasureSettings* settings, void* test) {
+                *settings = static_cast<MeasureTool*>(test)->settings;
+                return true;
+            },
+            this);
+        (*host)->SetMeasurePointSelectedEventHandler(
+            [](void* test) { ++static_cast<MeasureTool*>(test)->picks; }, this);
+        settings.mode = 4;
+        settings.units = V4E_UNITS_NONE;
+        settings.addLabel = true;
+    }
+
+    void Mouse(float x, float y, unsigned long flags) // in the world
+    {
+        (*host)->MouseEvent(long(WIDTH / 2 + x / PIXEL), long(HEIGHT / 2 - y / PIXEL), flags);
+    }
+    void Click(float x, float y)
+    {
+        Mouse(x, y, V4E_MOUSE_MOVE);
+        Mouse(x, y, PRESS);
+        Mouse(x, y, V4E_MOUSE_UP);
+    }
+    void Choose(const wchar_t* tool) { (*host)->ToolEvent(tool, V4E_BUTTON_TOOL); }
+    bool IsMeasuring() const { return instance->GetMeasureObserver()->IsMeasurementActive(); }
+    std::string CurrentTool() const
+    {
+        return instance->GetWqApplication()->GetCurrentTool().encode(nullptr);
+    }
+    // The sprites of measurements, the newest last.
+    std::vector<V4CMeasureSprite*> Measurements() const
+    {
+        std::vector<V4CMeasureSprite*> found;
+        for (e3_NODE* node = scene->firstChild; node; node = node->next)
+            if (auto* const sprite = dynamic_cast<V4CMeasureSprite*>(node->object.get()))
+                found.push_back(sprite);
+        return found;
+    }
+
+    V4CMeasureSettings settings;
+    int picks = 0;
+};
+
+TEST_F(MeasureTool, MeasuresBetweenTwoClicks)
+{
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    EXPECT_TRUE(IsMeasuring());
+    Click(1, 0.5f);
+    EXPECT_EQ(picks, 2);
+    ASSERT_FALSE(reports.empty());
+    EXPECT_TRUE(reports.back().completed);
+    EXPECT_FLOAT_EQ(float(reports.back().value), std::sqrt(5.0f));
+    EXPECT_EQ(Measurements().size(), 1u);
+    Click(0, 0.5f);
+    EXPECT_FALSE(IsMeasuring());
+    EXPECT_EQ(Measurements().size(), 1u);
+    EXPECT_EQ(states, (std::vector<int>{0, 1, 0}));
+}
+
+TEST_F(MeasureTool, DeletesTheMeasurementThatWasClicked)
+{
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    Click(1, 0.5f);
+    Click(0, 0.5f);
+    ASSERT_EQ(Measurements().size(), 1u);
+    const auto isHighlighted = [&] { return Measurements()[0]->mMarkup->mHighlighted; };
+    Mouse(0, -1, V4E_MOUSE_MOVE);
+    EXPECT_FALSE(isHighlighted());
+    Mouse(0, 0.5f, V4E_MOUSE_MOVE);
+    EXPECT_TRUE(isHighlighted());
+    Mouse(0, -1, V4E_MOUSE_MOVE);
+    EXPECT_FALSE(isHighlighted());
+    Click(0, 0.5f);
+    Click(0, 0.5f);
+    EXPECT_TRUE(isHighlighted());
+    (*host)->KeyEvent(127, 0);
+    EXPECT_TRUE(Measurements().empty());
+    Mouse(0, 0.5f, V4E_MOUSE_MOVE);
+}
+
+TEST_F(MeasureTool, LendsTheMouseToTheNavigation)
+{
+    const struct {
+        unsigned long keys;
+        const char* tool;
+    } cases[] = {{V4E_MOUSE_CONTROL | V4E_MOUSE_SHIFT, "Rotate"},
+                 {V4E_MOUSE_SHIFT | V4E_MOUSE_ALT, "Zoom"},
+                 {V4E_MOUSE_SHIFT, "Pan"},
+                 {V4E_MOUSE_ALT, "Rotate"},
+                 {V4E_MOUSE_CONTROL, "Measure"}};
+    Choose(L"Measure");
+    for (const auto& [keys, tool] : cases) {
+        SCOPED_TRACE(keys);
+        picks = 0;
+        Mouse(-1, 0.5f, PRESS | keys);
+        EXPECT_EQ(CurrentTool(), tool);
+        const bool isMeasuring = !std::strcmp(tool, "Measure");
+        EXPECT_EQ(picks, isMeasuring);
+        EXPECT_EQ(instance->GetSnapObserver()->NumberOfSnaps(), isMeasuring);
+        Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+        EXPECT_EQ(CurrentTool(), "Measure");
+    }
+}
+
+TEST_F(MeasureTool, StartsAnewAfterEscape)
+{
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    (*host)->KeyEvent(27, 0);
+    EXPECT_FALSE(IsMeasuring());
+    Click(-1, 0.5f);
+    Click(1, 0.5f);
+    (*host)->KeyEvent(27, 0); // the value stays where it is
+    EXPECT_FALSE(IsMeasuring());
+    EXPECT_EQ(Measurements().size(), 1u);
+    Click(1, 0.25f);
+    EXPECT_TRUE(IsMeasuring());
+    Choose(L"Rotate");
+    EXPECT_FALSE(IsMeasuring());
+    (*host)->KeyEvent(27, 0);
+}
+
+TEST_F(MeasureTool, IgnoresTextsWithoutAnEnd)
+{
+    std::fill(std::begin(settings.label), std::end(settings.label), u'x');
+    std::fill(std::begin(settings.unitsLabel), std::end(settings.unitsLabel), u'x');
+    std::fill(std::begin(settings.decimalPoint), std::end(settings.decimalPoint), 'x');
+    settings.units = 99;
+    settings.scaleTo = 3;
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    Click(1, 0.5f);
+    ASSERT_FALSE(asked.empty());
+    EXPECT_EQ(asked.back(), u"6.7082  ");
+}
+
+} // namespace
