@@ -39,6 +39,30 @@ protected:
     V4CFreePoint high{{0, 1, 1}, nullptr, {0, 0, 1}, {}};
 };
 
+TEST_F(MeasureDistance, IsShownInTheUnitsOfTheHost)
+{
+    const struct {
+        float metres; // a unit of the model; 0: unknown
+        int units;
+        double numerator, denominator;
+        float distance, shown;
+    } cases[] = {{1, V4E_UNITS_MILLIMETRES, 0, 1, 1.5f, 1500},
+                 {0.0254f, V4E_UNITS_POINTS, 0, 1, 2, 144},
+                 {1609.344f, V4E_UNITS_YARDS, 1e-7, 1, 1, 1760},
+                 {0, V4E_UNITS_MILLIMETRES, 0, 1, 1.5f, 1.5f},
+                 {1, V4E_UNITS_NONE, 0, 1, 1.5f, 1.5f},
+                 {1, 99, 0, 1, 1.5f, 1.5f},
+                 {1, V4E_UNITS_MILLIMETRES, 100, 1, 2.5f, 250},
+                 {1, V4E_UNITS_CENTIMETRES, 100, 0, 2.5f, 250}};
+    for (const auto& [metres, units, numerator, denominator, distance, shown] : cases) {
+        scene->unitScale = metres;
+        state.mUnits = units;
+        state.mScaleNumerator = numerator;
+        state.mScaleDenominator = denominator;
+        EXPECT_FLOAT_EQ(state.process_distance_units(distance), shown);
+    }
+}
+
 TEST_F(MeasureDistance, IsReportedAndStaysOnlyWhenTheHostWantsIt)
 {
     const float distance = std::sqrt(3.0f);
