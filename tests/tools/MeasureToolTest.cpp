@@ -92,6 +92,31 @@ TEST_F(MeasureTool, MeasuresBetweenTwoClicks)
     EXPECT_EQ(states, (std::vector<int>{0, 1, 0}));
 }
 
+TEST_F(MeasureTool, ShowsWhatTheNextClickWouldMeasure)
+{
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    for (const float y : {0.4f, 0.5f, 0.6f}) {
+        Mouse(1, y, V4E_MOUSE_MOVE);
+        EXPECT_EQ(Measurements().size(), 1u);
+        EXPECT_FALSE(reports.back().completed);
+    }
+    Mouse(0, -1, V4E_MOUSE_MOVE); // beside the model
+    EXPECT_TRUE(Measurements().empty());
+    Mouse(1, 0.5f, V4E_MOUSE_MOVE);
+    EXPECT_EQ(Measurements().size(), 1u);
+    Mouse(1, 0.5f, PRESS | V4E_MOUSE_SHIFT);
+    EXPECT_TRUE(Measurements().empty());
+    Mouse(1, 0.5f, V4E_MOUSE_MOVE); // takes the mouse back
+    Mouse(1, 0.5f, V4E_MOUSE_MOVE);
+    EXPECT_EQ(Measurements().size(), 1u);
+    (*host)->KeyEvent(27, 0);
+    EXPECT_TRUE(Measurements().empty());
+    Click(-1, 0.5f);
+    Mouse(1, 0.5f, V4E_MOUSE_MOVE);
+    host->Retire(); // takes the preview with it
+}
+
 TEST_F(MeasureTool, DeletesTheMeasurementThatWasClicked)
 {
     Choose(L"Measure");

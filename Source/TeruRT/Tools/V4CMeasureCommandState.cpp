@@ -118,11 +118,11 @@ void V4CMeasureCommandState::ShowPick(V4CSnap& snap)
 void V4CMeasureCommandState::ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview)
 {
     if (preview) {
-        V4CTransientGraphics* const overlays = GetOverlays();
-        if (overlays && overlays->GetItemGroup(PREVIEWS))
+        if (V4CTransientGraphics* const overlays = GetOverlays())
             overlays->AddMarkupNode(PREVIEWS, markup.release());
         return;
     }
+    ClearPreview(); // of the same measurement
     mMarkups.push_back(std::move(markup));
     mState = PLACING;
     if (V4CSnapObserver* const snaps = mInstance->GetSnapObserver())

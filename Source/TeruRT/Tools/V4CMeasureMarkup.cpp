@@ -50,10 +50,9 @@ V4CMeasureMarkup::V4CMeasureMarkup(V4CMeasureCommandState* state, const POINT3D&
 // The view may have gone together with the node.
 V4CMeasureMarkup::~V4CMeasureMarkup()
 {
-    if (!mSpriteNode)
-        return;
+    const bool isShown = mSpriteNode;
     RemoveSprite();
-    if (V4CTransientGraphics* const overlays = mCommandState->GetOverlays())
+    if (V4CTransientGraphics* const overlays = isShown ? mCommandState->GetOverlays() : nullptr)
         overlays->SetDirty();
 }
 
