@@ -79,6 +79,13 @@ TEST_F(Loading, TellsWhatCameIn)
     EXPECT_EQ(settings.status, 0);
 }
 
+TEST_F(Loading, ReadsAStreamFromItsStartEachTime)
+{
+    ByteStream stream(ARM); // without a name, only its content tells the format
+    EXPECT_TRUE((*host)->LoadObject(&stream, false, nullptr));
+    EXPECT_TRUE((*host)->LoadObject(&stream, true, nullptr));
+}
+
 TEST_F(Loading, RefusesAnotherLoadInsideAndSurvivesTheEndOfTheInstance)
 {
     ByteStream stream(TRIANGLE, L"a.obj"), inner(TRIANGLE, L"a.obj");

@@ -67,6 +67,7 @@ bool V4CZQRenderContext::LoadObject(e3_NODE** node, V4CRuntimeStream* source, bo
         if (source->GetSize() > std::numeric_limits<int>::max()) // more than the engine can address
             return false;
         const auto stream = e3Take(new V4CZQCrossOverStream(GetInstance(), source));
+        stream->Seek(0, e3_SEEK_START); // it may have been loaded before
         FTINFO query;
         query.kind = E3_FORMAT_SCENE;
         query.flags =

@@ -106,7 +106,6 @@ MATRIX3D GetTransform(const V4CConversionSettings& settings, const BOX3D& bounds
     return transform;
 }
 
-// Without the controller, the next frame would put the node back.
 void MoveController(e3_CONTROL& controller, const MATRIX3D& before, const MATRIX3D& after)
 {
     if (!controller.activeRange) {
@@ -157,7 +156,7 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
     });
 }
 
-// The scene stays as it was saved.
+// The scene is left like that. A controller that isn't told puts its node back with the next frame.
 void V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings, bool withAnimation)
 {
     const MATRIX3D transform = GetTransform(settings, GetBounds(*scene));
