@@ -1,6 +1,7 @@
 #include "Live/QxMessage.h"
 
-#include <unordered_map>
+#include <algorithm>
+#include <list>
 #include <utility>
 
 #include "common/ChangingList.h"
@@ -52,24 +53,37 @@ class BroadcasterData : public Refcountable, public Lockable
 public:
     using Listeners = ChangingList<Listener*>;
 
+    struct Entry {
+        explicit Entry(int id) : id(id) {}
+
+        const int id; // of a message
+        Listeners listeners;
+    };
+
     // Listeners of all messages hear only those whose id has no list, not even an empty one.
     Listeners* find(int id)
     {
-        auto found = lists.find(id);
-        if (found == lists.end())
-            found = lists.find(MSG_ALL);
-        return found == lists.end() ? nullptr : &found->second;
+        Listeners* const found = findExactly(id);
+        return found ? found : findExactly(MSG_ALL);
+    }
+
+    Listeners* findExactly(int id)
+    {
+        const auto found = std::find_if(entries.begin(), entries.end(),
+                                        [=](const Entry& entry) { return entry.id == id; });
+        return found == entries.end() ? nullptr : &found->listeners;
     }
 
     void removeFromAll(Listener& listener)
     {
-        for (auto entry = lists.begin(); entry != lists.end();) {
-            entry->second.Remove(&listener);
-            entry = entry->second.IsEmpty() ? lists.erase(entry) : std::next(entry);
-        }
+        entries.remove_if([&](Entry& entry) {
+            entry.listeners.Remove(&listener);
+            return entry.listeners.IsEmpty();
+        });
     }
 
-    std::unordered_map<int, Listeners> lists; // by message id
+    // Few, since there are few messages. Every script object over a live one makes two.
+    std::list<Entry> entries;
 };
 
 Broadcaster::~Broadcaster()
@@ -80,7 +94,7 @@ Broadcaster::~Broadcaster()
         broadcast(MSG_DELETING);
         broadcast(MSG_DELETED);
     }
-    data->lists.clear(); // which ends all broadcasts under way
+    data->entries.clear(); // which ends all broadcasts under way
     data->release();
 }
 
@@ -99,7 +113,8 @@ void Broadcaster::addListener(Listener& listener, int id)
     Locked hold(data->lock);
     if (id == MSG_ALL)
         data->removeFromAll(listener);
-    data->lists[id].Add(&listener);
+    BroadcasterData::Listeners* const listeners = data->findExactly(id);
+    (listeners ? *listeners : data->entries.emplace_back(id).listeners).Add(&listener);
 }
 
 void Broadcaster::removeListener(Listener& listener, int id)
@@ -109,8 +124,8 @@ void Broadcaster::removeListener(Listener& listener, int id)
     Locked hold(data->lock);
     if (id == MSG_ALL)
         data->removeFromAll(listener);
-    else if (const auto found = data->lists.find(id); found != data->lists.end())
-        found->second.Remove(&listener);
+    else if (BroadcasterData::Listeners* const listeners = data->findExactly(id))
+        listeners->Remove(&listener);
 }
 
 bool Broadcaster::isListening(int id) const
