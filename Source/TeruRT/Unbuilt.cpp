@@ -128,15 +128,9 @@ WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {
 
 
 // --- V4CMeasureCommandState
-WEAK auto V4CMeasureCommandState::edge_freepoint(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::edge_edge(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::perpendicular_dim(V4CSnap *, bool, double) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::process_angular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::angular_dim(V4CSnap *, bool) -> float { Unbuilt(); return {}; }
-WEAK auto V4CMeasureCommandState::process_circular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::linear_markup(bool, const POINT3D &, const POINT3D &, POINT3D &, POINT3D &, POINT3D &, const POINT3D &, const POINT3D &, float, V4EEditType, POINT3D, int) -> void { Unbuilt(); }
 WEAK auto V4CMeasureCommandState::angular_markup(bool, const POINT3D &, const POINT3D &, const POINT3D &, const POINT3D &, POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::radial_markup(bool, const V4CSnapCirArc &, const POINT3D &, V4EEditType, POINT3D, bool) -> void { Unbuilt(); }
 
 // --- V4CTeruInstance
 WEAK auto V4CTeruInstance::TimeStep(unsigned long) -> bool { Unbuilt(); return {}; }

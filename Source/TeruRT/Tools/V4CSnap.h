@@ -27,6 +27,13 @@ struct V4CSnapGeometry {
     float mRadius = 0;              // in the units of the mesh
     std::vector<POINT3D> mPolyline; // along an arc, or the points of a list
 
+    // A node may scale its mesh, and the points with it.
+    float GetWorldRadius() const
+    {
+        const float radius = mPolyline.empty() ? mRadius : (mPolyline[0] - mCenter).Length();
+        return std::abs(radius - mRadius) > 1e-5f * mRadius ? radius : mRadius;
+    }
+
     bool IsOnCircle(const POINT3D& point) const // of an arc, within a hundredth of its radius
     {
         return std::abs((point - mCenter).Length() - mRadius) < 0.01f * mRadius;

@@ -1,0 +1,112 @@
+// Dimensions beside two points, and which ends of parallel edges they stand at.
+#include "GCore.h"
+#include "Tools/V4CDistanceMarkup.h"
+#include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureGeometry.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+constexpr float PIXELS = 10; // far enough to see where a direction of the screen leads in the model
+
+struct TEXTAXES {
+    POINT3D direction; // of the line of letters
+    POINT3D vertical;
+};
+
+// Along the measured line, from left to right. Beside a line that runs up the screen, the text
+// stands on its left or right side, so that it is read from the right.
+TEXTAXES AlignToLine(const POINT3D& line, const POINT3D& normal, const POINT3D& screenRight,
+                     const POINT3D& screenUp)
+{
+    constexpr double UPRIGHT = 0.2; // of the cosine
+    const float up = Dot(line, screenUp), right = Dot(line, screenRight);
+    TEXTAXES axes;
+    axes.direction = right < 0 ? -line : line;
+    axes.vertical = Cross(normal, axes.direction).Normalize();
+    POINT3D side = screenUp;
+    if (std::abs(std::abs(double(up)) - 1) < UPRIGHT)
+        side = double(right) * up > 0 ? -screenRight : screenRight;
+    if (Dot(axes.vertical, side) < 0)
+        axes.vertical = -axes.vertical;
+    return axes;
+}
+
+} // namespace
+
+void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
+                                           const POINT3D& anchor2, POINT3D& direction1,
+                                           POINT3D& direction2, POINT3D& normal,
+                                           const POINT3D& valuePoint, const POINT3D& cursorPoint,
+                                           float distance, V4EEditType editType, POINT3D delta,
+                                           int axisFlags)
+{
+    constexpr int ALONGLINE = 1, FACINGSCREEN = 2;
+    if (!preview && !mAddMarkup) {
+        ProcessReset(false);
+        return;
+    }
+    if (Dot(normal, measure::get_view_direction(mScene)) > 0)
+        normal = -normal; // towards the viewer
+
+    const POINT3D beside = MoveInView(anchor1, PIXELS, 0);
+    const POINT3D screenRight = (beside - anchor1).Normalize();
+    const POINT3D screenUp = (MoveInView(anchor1, 0, -PIXELS) - anchor1).Normalize();
+    TEXTAXES text{screenRight, screenUp};
+    if (axisFlags & ALONGLINE) {
+        text = AlignToLine((anchor1 - anchor2).Normalize(), normal, screenRight, screenUp);
+    } else if (!preview && !(axisFlags & FACINGSCREEN)) { // flat in the plane of the dimension
+        text.direction =
+            (measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1)
+                .Normalize();
+        text.vertical = Cross(normal, text.direction).Normalize();
+    }
+    normal.Normalize();
+    direction1.Normalize();
+    direction2.Normalize();
+
+    const float value = process_distance_units(distance);
+    ShowMarkup(std::make_unique<V4CLinearMarkup>(
+                   this, normal, anchor1, direction1, anchor2, direction2, text.direction,
+                   text.vertical, valuePoint, value, static_cast<V4EUnits>(mUnits), editType, true),
+               preview);
+    Report(V4E_MEASURE_DISTANCE, value, cursorPoint, delta, preview);
+}
+
+// Of the two pairs of ends that lie side by side, the one nearer to the outline of the model on the
+// screen gets the dimension.
+void V4CMeasureCommandState::perpendicular_dim(V4CSnap* snap, bool preview, double distance)
+{
+    const V4CSnapGeometry &first = *mFirstSnap->mGeometry, &second = *snap->mGeometry;
+    const POINT3D ends[4] = {first.mStart, first.mEnd, second.mStart, second.mEnd};
+    POINT3D seen[4];
+    std::transform(ends, ends + 4, seen, [&](const POINT3D& end) { return WorldToView(end); });
+
+    // Which ends lie side by side: seen from the line between both starts, edges that run the same
+    // way end on the same side.
+    const POINT3D across = seen[2] - seen[0];
+    const auto side = [&](const POINT3D& end) {
+        return across.x * (end.y - seen[0].y) - across.y * (end.x - seen[0].x);
+    };
+    const float side1 = side(seen[1]), side2 = side(seen[3]);
+    const bool isOpposite = (side1 > 0 && side2 < 0) || (side1 < 0 && side2 > 0);
+    const int partner[2] = {isOpposite ? 3 : 2, isOpposite ? 2 : 3};
+
+    const BOX3D model = get_screen_space_model_bounds();
+    const auto margin = [&](int end) {
+        const POINT3D middle = (seen[end] + seen[partner[end]]) * 0.5f;
+        return std::min({middle.x - model.min.x, model.max.x - middle.x, middle.y - model.min.y,
+                         model.max.y - middle.y});
+    };
+    const int chosen = margin(1) < margin(0) ? 1 : 0;
+    const POINT3D anchor1 = ends[chosen], anchor2 = ends[partner[chosen]];
+    POINT3D direction1 = anchor1 - ends[1 - chosen], direction2 = direction1;
+    POINT3D normal = Cross(direction1, anchor1 - anchor2);
+    const POINT3D current = snap->GetSnapPoint();
+    linear_markup(preview, anchor1, anchor2, direction1, direction2, normal,
+                  anchor1 + (anchor2 - anchor1) * 0.5f, current, static_cast<float>(distance),
+                  V4E_EDIT_INPLANE, mFirstSnap->GetSnapPoint() - current, preview ? 0 : 1);
+}

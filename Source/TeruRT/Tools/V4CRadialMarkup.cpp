@@ -1,0 +1,70 @@
+#include "Tools/V4CRadialMarkup.h"
+
+#include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureGeometry.h"
+
+#include <algorithm>
+#include <cmath>
+
+std::vector<POINT3D> DivideCircle(const V4CMeasureCommandState& state, const POINT3D& centre,
+                                  const POINT3D& normal, const POINT3D& point)
+{
+    constexpr double CHORD = 6, TURN = 6.28318; // pixels, radians
+    constexpr int MOST = 4096; // points that almost lie on a line have huge circles
+    const double pixels = (state.WorldToView(point) - state.WorldToView(centre)).Length();
+    const double step = std::max(std::asin(pixels > CHORD ? CHORD / pixels : 1), TURN / (MOST - 1));
+    const POINT3D along = point - centre, across = Cross(POINT3D(normal).Normalize(), along);
+    std::vector<POINT3D> points;
+    double angle = 0;
+    do {
+        angle += step;
+        points.push_back(centre + along * float(std::cos(angle)) + across * float(std::sin(angle)));
+    } while (angle < TURN);
+    return points;
+}
+
+V4CRadialMarkup::V4CRadialMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
+                                 const POINT3D& centre, const POINT3D& firstPoint,
+                                 const POINT3D& lastPoint, const POINT3D& textDirection,
+                                 const POINT3D& textVertical, const POINT3D& valuePosition,
+                                 double value, V4EUnits units, V4EEditType editType,
+                                 bool drawCircle, bool onTop)
+    : V4CMeasureMarkup(state, normal, centre, firstPoint, lastPoint, POINT3D(0, 0, 0),
+                       textDirection, textVertical, valuePosition, value, units, editType, onTop),
+      mDrawCircle(drawCircle)
+{
+    refresh();
+}
+
+POINT3D V4CRadialMarkup::GetRimPoint() const
+{
+    const float radius = (mDirection1 - mAnchor1).Length();
+    return mAnchor1 + (mValuePoint - mAnchor1).Normalize() * radius;
+}
+
+int V4CRadialMarkup::GetAnchors(POINT3D& first, POINT3D&) const
+{
+    first = GetRimPoint();
+    return 1;
+}
+
+void V4CRadialMarkup::GenerateDisplay(bool reversed)
+{
+    constexpr float SHOULDER = 40; // pixels
+    GenerateSprite();
+    AddLine({GetRimPoint(), mValuePoint}, E3MLINE_ARROW);
+    const POINT3D textStart =
+        mValuePoint + mTextDirection * measure::screen_to_model_distance(SHOULDER, mValuePoint,
+                                                                         mCommandState->mScene);
+    AddLine({mValuePoint, textStart});
+
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    AddText(textStart, text, reversed);
+    if (mDrawCircle) {
+        std::vector<POINT3D> circle = DivideCircle(*mCommandState, mAnchor1, mNormal, mDirection1);
+        circle.push_back(circle.front());
+        AddLine(circle);
+    }
+    EndDisplay();
+}
