@@ -23,9 +23,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV16V4CWqBoundingBox
 #pragma weak _ZTI16V4CWqBoundingBox
 #pragma weak _ZTS16V4CWqBoundingBox
-#pragma weak _ZTV15V4CWqCollection
-#pragma weak _ZTI15V4CWqCollection
-#pragma weak _ZTS15V4CWqCollection
 #pragma weak _ZTV10V4CWqColor
 #pragma weak _ZTI10V4CWqColor
 #pragma weak _ZTS10V4CWqColor
@@ -41,9 +38,6 @@ static void Unbuilt(std::source_location place = std::source_location::current()
 #pragma weak _ZTV15V4CWqQuaternion
 #pragma weak _ZTI15V4CWqQuaternion
 #pragma weak _ZTS15V4CWqQuaternion
-#pragma weak _ZTV10V4CWqScene
-#pragma weak _ZTI10V4CWqScene
-#pragma weak _ZTS10V4CWqScene
 #pragma weak _ZTV12V4CWqVector3
 #pragma weak _ZTI12V4CWqVector3
 #pragma weak _ZTS12V4CWqVector3
@@ -56,11 +50,6 @@ WEAK auto V4CWqBoundingBox::Class() -> V4CWqClass & { static V4CWqClass type(mCl
 WEAK V4CWqBoundingBox::V4CWqBoundingBox(const BOX3D & box) : V4CWqObject(Class()) {}
 WEAK V4CWqBoundingBox::~V4CWqBoundingBox() {}
 WEAK auto V4CWqBoundingBox::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqCollection
-WEAK auto V4CWqCollection::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqCollection::V4CWqCollection(V4CTeruInstance * instance, V4CWqCollection::Kind kind) : V4CWqObject(Class(), instance), kind(kind) {}
-WEAK auto V4CWqCollection::GetCount() const -> int { Unbuilt(); return {}; }
 
 // --- V4CWqColor
 WEAK auto V4CWqColor::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
@@ -86,34 +75,6 @@ WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mCla
 WEAK V4CWqQuaternion::V4CWqQuaternion() : V4CWqObject(Class()) {}
 WEAK V4CWqQuaternion::V4CWqQuaternion(const QUAT & value) : V4CWqObject(Class()) {}
 WEAK auto V4CWqQuaternion::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-
-// --- V4CWqScene
-WEAK auto V4CWqScene::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
-WEAK V4CWqScene::V4CWqScene(V4CTeruInstance * instance, TSCENE3D * scene) : V4CWqObject(Class(), instance) {}
-WEAK V4CWqScene::~V4CWqScene() {}
-WEAK auto V4CWqScene::UpdateCollections() -> void { Unbuilt(); }
-WEAK auto V4CWqScene::UpdateScreen(unsigned int) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::GetAnimationInfo(V4CAnimationInfo *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::SetAnimationCurrentTime(double) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetAnimationLength() -> float { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetLightCount() const -> int { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetLightingInfo(V4CLightingInfo *) const -> void { Unbuilt(); }
-WEAK auto V4CWqScene::SetLightingScheme(V4ELightingScheme) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::GetRenderFPS() -> float { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetDriverName(V4CString &) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::UpdateCurrentCamera(double, double) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::GetActiveE3CameraNode() -> e3_NODE * { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetActiveE3Camera() -> e3_CAMERA * { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetActiveE3Viewport() -> e3_VIEWPORT * { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetCameraPoints(e3_NODE *, _point3d &, _point3d &, _point3d &, MATRIX3D *) -> bool { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetCamera() -> V4CWqNode3 * { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::SetCamera(V4CWqNode3 *) -> QxCore::ErrorCode { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetBoundingBox(POINT3D *, POINT3D *) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::GetLengthUnits() const -> double { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::GetBackgroundColor() const -> QxCore::InterfacePtr<V4CWqColor> { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::SetBackgroundColor(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-WEAK auto V4CWqScene::SetBackgroundImage(V4CWqImage *) -> void { Unbuilt(); }
-WEAK auto V4CWqScene::RemoveClippingPlane(e3_NODE *) -> void { Unbuilt(); }
 
 // --- V4CWqVector3
 WEAK auto V4CWqVector3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
@@ -143,5 +104,3 @@ WEAK auto V4CTeruInstance::GetTextOutlines(const short *, const short *, void *&
 WEAK auto V4CTeruInstance::GetTextVectors(const short *, const short *, std::vector<double> &, std::vector<short> &) -> bool { Unbuilt(); return {}; }
 
 // --- Free functions
-WEAK const char* V4CGetRenderModeName(int) { Unbuilt(); return {}; }
-WEAK int V4CGetRenderMode(const QxCore::String&) { Unbuilt(); return -1; }

@@ -1,11 +1,13 @@
-// The script class "SceneObjectList": a list of the engine as scripts walk and search it. The
-// entries are nodes, materials or animation ranges.
+// The script class "SceneObjectList": a list of the scene as scripts walk, search and shorten it.
+// The entries are nodes, materials or animation ranges.
 #pragma once
 
-#include "Graph/E3GCPointer.h"
+#include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
-class e3_COLLECTION;
+#include <vector>
+
+class V4CWqNode3;
 
 class V4CWqCollection final : public V4CWqObject
 {
@@ -13,15 +15,42 @@ public:
     static constexpr char mClassName[] = "SceneObjectList";
     static V4CWqClass& Class();
 
-    enum Kind { NODES, MATERIALS, ANIMATIONS };
+    enum Kind {
+        PICKED, // nodes that the Scene object has looked out
+        NODES,  // these are the engine's own lists
+        MATERIALS,
+        ANIMATIONS,
+    };
 
-    V4CWqCollection(V4CTeruInstance* instance, Kind kind);
+    V4CWqCollection(V4CTeruInstance* instance, TSCENE3D* scene, Kind kind);
 
-    // The list that it shows from now on, or null. Whoever owns the list takes it away in time.
-    void SetCollection(e3_COLLECTION* newCollection) { collection = newCollection; }
+    void Pick(std::vector<e3_LINK<e3_NODE>> nodes) { picked = std::move(nodes); }
     int GetCount() const;
 
+protected:
+    bool IsGone() const override { return !scene.get() || V4CWqObject::IsGone(); }
+
 private:
+    // Nothing is undefined for scripts: an entry that wasn't found, or has ended.
+    using Found = Answer<QxCore::InterfacePtr<QxCore::LiveObject>>;
+
+    e3_COLLECTION* GetEngineList() const; // null while there is nothing in it
+    e3_EXTENSION* At(int index) const;    // null for a node that has ended
+    Found Show(e3_EXTENSION* entry) const;
+    bool IsMissing() const { return kind != PICKED && !GetEngineList(); }
+    bool IsIndexValid(int index) const { return index >= 0 && index < GetCount(); }
+    template<class Test> Found FindLast(Test test) const;
+    void Repaint() const;
+
+    Found ByIndex(double number);
+    Found ByName(QxCore::String name);
+    Found ByGuid(QxCore::String text);
+    Found ById(double number);
+    void RemoveAll(Rest);
+    QxCore::ErrorCode RemoveByIndex(double number);
+    QxCore::ErrorCode RemoveItem(V4CWqNode3* node);
+
+    const e3_LINK<TSCENE3D> scene;
     const Kind kind;
-    e3_COLLECTION* collection = nullptr;
+    std::vector<e3_LINK<e3_NODE>> picked;
 };

@@ -12,15 +12,16 @@
 #include "Scripting/Modules/V4CWqObject.h"
 
 class e3_CAMERA;
-class e3_COLLECTION;
 class e3_VIEWPORT;
 class MATRIX3D;
 class V4CString;
 class V4CWqCollection;
 class V4CWqColor;
 class V4CWqImage;
+class V4CWqMainAnimation;
 class V4CWqNode3;
 class V4CWqRenderOptions;
+class V4CWqResource;
 
 // The names of the render modes; several may stand for one.
 struct V4CRenderModeName {
@@ -58,7 +59,7 @@ public:
     int GetLightCount() const;
     void GetLightingInfo(V4CLightingInfo* info) const;
     void SetLightingScheme(V4ELightingScheme scheme);
-    V4ELightingScheme GetLightingScheme() const { return lightingScheme; }
+    V4ELightingScheme GetLightingScheme() const { return lightingScheme; } // 0 before the first
 
     // --- View and camera
     float GetRenderFPS();
@@ -93,12 +94,62 @@ protected:
     bool IsGone() const override { return !scene.get() || V4CWqObject::IsGone(); }
 
 private:
+    // --- What scripts read and write
+    template<int ID> int GetSwitch() const { return scene->GetParam(ID, 0, e3_VALUE_BOOL) != 0; }
+    template<int ID> void SetSwitch(Loose<bool> on)
+    {
+        scene->SetParam(ID, on.value, e3_VALUE_BOOL);
+    }
+    template<int ID> float GetNumber() const { return e3GetFloat(scene, ID); }
+    template<int ID> void SetNumber(Loose<double> value)
+    {
+        e3SetFloat(scene, ID, static_cast<float>(value.value));
+    }
+    template<QxCore::InterfacePtr<V4CWqCollection> V4CWqScene::*LIST>
+    QxCore::LiveObject* List() const;
+    template<int INDEX> const char* LightSchemeName() const;
+    template<int INDEX> const char* RenderModeName() const
+    {
+        return V4gRenderModeNames[INDEX].name;
+    }
+    QxCore::LiveObject* AmbientColor() const;
+    QxCore::LiveObject* RenderOptions() const;
+    const char* GridMode() const;
+    void SetGridMode(QxCore::String name);
+    int GridSize() const;
+    void SetGridSize(Loose<int> size);
+    bool IsGridShown() const;
+    void ShowGrid(Loose<bool> on);
+    bool AreAxesShown() const { return GetSwitch<SCENE_PARAM_AXIS>(); }
+    void ShowAxes(Loose<bool> on);
+    bool IsDoubleSided() const { return GetSwitch<SCENE_PARAM_SHOWHIDDEN>(); }
+    float LightScaleFactor() const { return scene->GetLightScaleFactor(); }
+    void SetLightScaleFactor(double factor);
+    const char* LightScheme() const;
+    QxCore::ErrorCode SetLightScheme(Loose<QxCore::String> name);
+    std::optional<const char*> RenderMode() const;
+    void SetRenderMode(QxCore::String name);
+    void SetSmoothingAngle(Loose<double> degrees);
+    int SmoothingOverride() const { return !GetSwitch<SCENE_PARAM_STOREDNORMALS>(); }
+    void SetSmoothingOverride(Loose<bool> on);
+
+    // --- What they call
+    QxCore::ErrorCode ActivateAnimation(V4CWqMainAnimation* animation);
+    Answer<QxCore::LiveObject*> AddModel(V4CWqResource* resource, std::optional<Loose<bool>> add,
+                                         Rest);
+    Answer<QxCore::LiveObject*> CreateClippingPlane();
+    QxCore::LiveObject* CreateLight(Rest);
+    QxCore::InterfacePtr<QxCore::LiveObject>
+    CreateSquareMesh(Loose<double> width, Loose<double> height,
+                     std::optional<Loose<QxCore::String>> name);
+    QxCore::InterfacePtr<QxCore::LiveObject> ComputeBoundingBox(Rest);
+    void ResetAnimation(Rest);
+
+    void SetDefaults();
+    BOX3D GetBounds();
+
     const e3_LINK<TSCENE3D> scene;
-    e3_PTR<e3_COLLECTION> meshes; // nodes without references, like the next two
-    e3_PTR<e3_COLLECTION> cameras;
-    e3_PTR<e3_COLLECTION> lights;
-    QxCore::InterfacePtr<V4CWqCollection> meshList, lightList, cameraList, nodeList, materialList,
-        animationList;
+    QxCore::InterfacePtr<V4CWqCollection> meshes, lights, cameras, nodes, materials, animations;
     QxCore::InterfacePtr<V4CWqColor> ambientColor;
     QxCore::InterfacePtr<V4CWqRenderOptions> renderOptions;
     QxCore::InterfacePtr<V4CWqImage> backgroundImage;
@@ -106,5 +157,5 @@ private:
     double lastCanvasWidth = 0;
     double lastCanvasHeight = 0;
     V4ELightingScheme lightingScheme{};
-    int rememberedGridMode = 2; // that showGrid restores
+    int rememberedGridMode = GRID_MODE_SOLID; // that showGrid restores
 };

@@ -1,0 +1,179 @@
+#include "Scripting/Modules/V4CWqCollection.h"
+
+#include "Animation/E3GCControl.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCGuid.h"
+#include "Graph/E3GCMaterial.h"
+#include "Scripting/Modules/V4CWqMainAnimation.h"
+#include "Scripting/Modules/V4CWqMaterial.h"
+#include "Scripting/Modules/V4CWqNode3.h"
+#include "Scripting/Modules/V4CWqScene.h"
+#include "V4CTeruInstance.h"
+
+using namespace QxCore;
+
+V4CWqClass& V4CWqCollection::Class()
+{
+    using Self = V4CWqCollection;
+    static constexpr Member ROWS[] = {
+        {"removeAll", 1, "undefined", Calls<&Self::RemoveAll>()},
+        {"removeItem", 2, "undefined,what:Node3", Calls<&Self::RemoveItem>(COUNTIS19)},
+        {"removeByIndex", 3, "undefined,what:number", Calls<&Self::RemoveByIndex>(COUNTIS19)},
+        {"getByGUID", 4, "object,guid:string", Calls<&Self::ByGuid>(COUNTIS19)},
+        {"getByID", 5, "object,id:number", Calls<&Self::ById>(COUNTIS19)},
+        {"getByIndex", 6, "object,index:number", Calls<&Self::ByIndex>(COUNTIS19)},
+        {"getByName", 7, "object,name:string", Calls<&Self::ByName>(COUNTIS19)},
+        {"count", 0, "number", Reads<&Self::GetCount>()},
+    };
+    static V4CWqClass type(mClassName, ROWS);
+    return type;
+}
+
+V4CWqCollection::V4CWqCollection(V4CTeruInstance* instance, TSCENE3D* scene, Kind kind)
+    : V4CWqObject(Class(), instance), scene(scene), kind(kind)
+{
+}
+
+// --- The entries
+
+e3_COLLECTION* V4CWqCollection::GetEngineList() const
+{
+    switch (kind) {
+    case NODES:
+        return scene->nodeList;
+    case MATERIALS:
+        return scene->materials;
+    case ANIMATIONS:
+        return scene->ranges;
+    default:
+        return nullptr;
+    }
+}
+
+int V4CWqCollection::GetCount() const
+{
+    if (kind == PICKED)
+        return static_cast<int>(picked.size());
+    const e3_COLLECTION* const list = GetEngineList();
+    return list ? list->count : 0;
+}
+
+e3_EXTENSION* V4CWqCollection::At(int index) const
+{
+    if (kind == PICKED)
+        return picked[index];
+    void* const entry = GetEngineList()->At(index);
+    return kind == ANIMATIONS ? static_cast<e3_EXTENSION*>(static_cast<e3_MAINRANGE*>(entry))
+                              : static_cast<e3_GENERIC*>(entry);
+}
+
+V4CWqCollection::Found V4CWqCollection::Show(e3_EXTENSION* entry) const
+{
+    V4CTeruInstance* const instance = GetInstance();
+    if (!entry)
+        return OK;
+    if (kind == ANIMATIONS)
+        return Found(V4CNew<V4CWqMainAnimation>(instance, static_cast<e3_MAINRANGE*>(entry)).get());
+    if (kind == MATERIALS)
+        return Found(V4CNew<V4CWqMaterial>(instance, static_cast<e3_MATERIAL*>(entry)).get());
+    return Found(V4CWqNode3::GetLiveObjectForNode(static_cast<e3_NODE*>(entry), instance));
+}
+
+// --- Searching
+
+template<class Test> V4CWqCollection::Found V4CWqCollection::FindLast(Test test) const
+{
+    for (int index = GetCount() - 1; index >= 0; --index) {
+        if (e3_EXTENSION* const entry = At(index); entry && test(entry))
+            return Show(entry);
+    }
+    return OK;
+}
+
+V4CWqCollection::Found V4CWqCollection::ByIndex(double number)
+{
+    const int index = Variant(number).getInteger();
+    if (IsIndexValid(index))
+        return Show(At(index));
+    return IsMissing() ? OK : ERR_BADARGUMENT;
+}
+
+V4CWqCollection::Found V4CWqCollection::ByName(String name)
+{
+    const std::wstring wanted = reinterpret_cast<const wchar_t*>(name.encodeUtf32());
+    return FindLast([&](e3_EXTENSION* entry) {
+        const e3_STRING& own = kind == ANIMATIONS ? static_cast<e3_MAINRANGE*>(entry)->name
+                                                  : static_cast<e3_GENERIC*>(entry)->name;
+        return wanted == (own.GetBuffer() ? own.GetBuffer() : L"");
+    });
+}
+
+V4CWqCollection::Found V4CWqCollection::ById(double number)
+{
+    const uint32_t id = Variant(number).getInteger();
+    return FindLast([&](e3_EXTENSION* entry) {
+        return kind != ANIMATIONS && static_cast<e3_GENERIC*>(entry)->objectId == id;
+    });
+}
+
+V4CWqCollection::Found V4CWqCollection::ByGuid(String text)
+{
+    e3_GUID wanted{};
+    wanted.FromStr(text.encode(nullptr));
+    for (int index = 0; index < GetCount(); ++index) {
+        e3_EXTENSION* const entry = At(index);
+        e3_GUID guid{};
+        if (entry &&
+            entry->GetParam(e3_PARAM_GUID, reinterpret_cast<e3_WORD>(&guid), e3_VALUE_GUID) &&
+            guid.Compare(wanted))
+            return Show(entry);
+    }
+    return OK;
+}
+
+// --- Shortening. The scene keeps what it needs of its lists' entries, so nothing ends here.
+
+void V4CWqCollection::Repaint() const
+{
+    V4CTeruInstance* const instance = GetInstance();
+    if (V4CWqScene* const owner = instance ? instance->GetWqScene() : nullptr)
+        owner->UpdateScreen(0xFF);
+}
+
+void V4CWqCollection::RemoveAll(Rest)
+{
+    picked.clear();
+    if (e3_COLLECTION* const list = GetEngineList())
+        list->DeleteAll();
+    Repaint();
+}
+
+ErrorCode V4CWqCollection::RemoveByIndex(double number)
+{
+    const int index = Variant(number).getInteger();
+    if (!IsIndexValid(index))
+        return IsMissing() ? OK : ERR_BADARGUMENT;
+    if (kind == PICKED)
+        picked.erase(picked.begin() + index);
+    else
+        GetEngineList()->AtDelete(index);
+    Repaint();
+    return OK;
+}
+
+// Picked nodes come back at once: they are looked out anew.
+ErrorCode V4CWqCollection::RemoveItem(V4CWqNode3* object)
+{
+    e3_NODE* const node = object->GetNode();
+    if (!node)
+        return ERR_BADARGUMENT;
+    if (e3_COLLECTION* const list = GetEngineList()) {
+        list->DeleteItem(node->object);
+        list->DeleteItem(node);
+    }
+    V4CTeruInstance* const instance = GetInstance();
+    if (V4CWqScene* const owner = instance ? instance->GetWqScene() : nullptr)
+        owner->UpdateCollections();
+    Repaint();
+    return OK;
+}

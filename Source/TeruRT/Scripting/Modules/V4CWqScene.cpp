@@ -1,0 +1,342 @@
+#include "Scripting/Modules/V4CWqScene.h"
+
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCCamera.h"
+#include "Scripting/Modules/V4CWqCollection.h"
+#include "Scripting/Modules/V4CWqColor.h"
+#include "Scripting/Modules/V4CWqImage.h"
+#include "Scripting/Modules/V4CWqMainAnimation.h"
+#include "Scripting/Modules/V4CWqRenderOptions.h"
+#include "Scripting/Modules/V4CWqResource.h"
+
+#include <algorithm>
+#include <iterator>
+#include <numbers>
+
+using namespace QxCore;
+
+// --- Names
+
+const V4CRenderModeName V4gRenderModeNames[V4CRENDERMODENAMES] = {
+    {"default", V4E_RENDER_DEFAULT},
+    {"bounding box", V4E_RENDER_BOUNDINGBOX},
+    {"transparent bounding box", V4E_RENDER_TRANSPARENTBOUNDINGBOX},
+    {"transparent bounding box outline", V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE},
+    {"vertices", V4E_RENDER_VERTICES},
+    {"shaded vertices", V4E_RENDER_SHADEDVERTICES},
+    {"wireframe", V4E_RENDER_WIREFRAME},
+    {"shaded wireframe", V4E_RENDER_SHADEDWIREFRAME},
+    {"solid", V4E_RENDER_SOLID},
+    {"transparent", V4E_RENDER_TRANSPARENT},
+    {"solid wireframe", V4E_RENDER_SOLIDWIREFRAME},
+    {"transparent wireframe", V4E_RENDER_TRANSPARENTWIREFRAME},
+    {"illustration", V4E_RENDER_ILLUSTRATION},
+    {"solid outline", V4E_RENDER_SOLIDOUTLINE},
+    {"shaded illustration", V4E_RENDER_SHADEDILLUSTRATION},
+    {"hidden wireframe", V4E_RENDER_HIDDENWIREFRAME},
+    {"bounds", V4E_RENDER_BOUNDINGBOX}, // from here on second names
+    {"transparent bounds", V4E_RENDER_TRANSPARENTBOUNDINGBOX},
+    {"transparent bounds 2", V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE},
+    {"points", V4E_RENDER_VERTICES},
+    {"shaded points", V4E_RENDER_SHADEDVERTICES},
+    {"transparent outline", V4E_RENDER_TRANSPARENTWIREFRAME},
+    {"CAD illustration", V4E_RENDER_SHADEDILLUSTRATION},
+};
+
+const char* V4CGetRenderModeName(int mode)
+{
+    for (const V4CRenderModeName& known : V4gRenderModeNames)
+        if (known.mode == mode)
+            return known.name;
+    return nullptr;
+}
+
+int V4CGetRenderMode(const String& name)
+{
+    for (const V4CRenderModeName& known : V4gRenderModeNames)
+        if (name == known.name)
+            return known.mode;
+    return -1;
+}
+
+namespace
+{
+
+constexpr struct {
+    const char* name;
+    V4ELightingScheme scheme;
+} LIGHTSCHEMES[] = {
+    {"file", V4E_LIGHTING_FILE},     {"none", V4E_LIGHTING_NONE},
+    {"white", V4E_LIGHTING_WHITE},   {"day", V4E_LIGHTING_DAY},
+    {"bright", V4E_LIGHTING_BRIGHT}, {"rgb", V4E_LIGHTING_RGB},
+    {"night", V4E_LIGHTING_NIGHT},   {"blue", V4E_LIGHTING_BLUE},
+    {"red", V4E_LIGHTING_RED},       {"cube", V4E_LIGHTING_CUBE},
+    {"cad", V4E_LIGHTING_CAD},       {"headlamp", V4E_LIGHTING_HEADLAMP},
+};
+
+constexpr const char* GRIDMODES[] = {"off", "wire", "solid", "transparent"}; // GRID_MODE
+constexpr char SOLID[] = "solid", TRANSPARENT[] = "transparent", WIRE[] = "wire";
+
+} // namespace
+
+// --- The class
+
+V4CWqClass& V4CWqScene::Class()
+{
+    using Self = V4CWqScene;
+    static constexpr Member ROWS[] = {
+        {"activateAnimation", 0, "undefined,what:V4CWqMainAnimation::mClassName",
+         Calls<&Self::ActivateAnimation>(KINDIS20)},
+        {"addModel", 1, "Object,resource:Resource", Calls<&Self::AddModel>(REPAINTS)},
+        {"createClippingPlane", 11, "ClippingPlane", Calls<&Self::CreateClippingPlane>(REPAINTS)},
+        {"createLight", 14, "Light", Calls<&Self::CreateLight>(REPAINTS)},
+        {"createSquareMesh", 13, "Mesh,width:number,height:number,name:string",
+         Calls<&Self::CreateSquareMesh>(REPAINTS)},
+        {"computeBoundingBox", 24, "BoundingBox", Calls<&Self::ComputeBoundingBox>()},
+        {"update", 2, "undefined", Calls<&Self::ResetAnimation>(REPAINTS)},
+
+        {"ambientIlluminationColor", 45, "Color", Reads<&Self::AmbientColor>()},
+        {"animations", 46, "SceneObjectList", Reads<&Self::List<&Self::animations>>()},
+        {"cameras", 47, "SceneObjectList", Reads<&Self::List<&Self::cameras>>()},
+        {"defaultRenderOptions", 49, "RenderOptions", Reads<&Self::RenderOptions>()},
+        {"gridMode", 65, "string", ReadsAndWrites<&Self::GridMode, &Self::SetGridMode>()},
+        {"gridSize", 64, "number", ReadsAndWrites<&Self::GridSize, &Self::SetGridSize>(REPAINTS)},
+        {"lengthUnits", 52, "number", Reads<&Self::GetLengthUnits>()},
+        {"lights", 53, "SceneObjectList", Reads<&Self::List<&Self::lights>>()},
+        {"lightScaleFactor", 55, "number",
+         ReadsAndWrites<&Self::LightScaleFactor, &Self::SetLightScaleFactor>(REPAINTS)},
+        {"lightScheme", 54, "string",
+         ReadsAndWrites<&Self::LightScheme, &Self::SetLightScheme>(REPAINTS)},
+        {"materials", 56, "SceneObjectList", Reads<&Self::List<&Self::materials>>()},
+        {"meshes", 57, "SceneObjectList", Reads<&Self::List<&Self::meshes>>()},
+        {"nodes", 58, "SceneObjectList", Reads<&Self::List<&Self::nodes>>()},
+        {"outlineAngle", 6, "number",
+         ReadsAndWrites<&Self::GetNumber<SCENE_PARAM_OUTLINEANGLE>,
+                        &Self::SetNumber<SCENE_PARAM_OUTLINEANGLE>>()},
+        {"outlineWidth", 7, "number",
+         ReadsAndWrites<&Self::GetNumber<SCENE_PARAM_OUTLINEWIDTH>,
+                        &Self::SetNumber<SCENE_PARAM_OUTLINEWIDTH>>()},
+        {"renderMode", 60, "string",
+         ReadsAndWrites<&Self::RenderMode, &Self::SetRenderMode>(REPAINTS)},
+        {"renderDoubleSided", 59, "boolean",
+         ReadsAndWrites<&Self::IsDoubleSided, &Self::SetSwitch<SCENE_PARAM_SHOWHIDDEN>>(REPAINTS)},
+        {"smoothing", 8, "string",
+         ReadsAndWrites<&Self::GetSwitch<SCENE_PARAM_SMOOTH>,
+                        &Self::SetSwitch<SCENE_PARAM_SMOOTH>>()},
+        {"smoothingAngle", 10, "number",
+         ReadsAndWrites<&Self::GetNumber<SCENE_PARAM_SMOOTHANGLE>, &Self::SetSmoothingAngle>()},
+        {"smoothingOverride", 9, "string",
+         ReadsAndWrites<&Self::SmoothingOverride, &Self::SetSmoothingOverride>()},
+        {"showAxes", 62, "boolean", ReadsAndWrites<&Self::AreAxesShown, &Self::ShowAxes>(REPAINTS)},
+        {"showGrid", 63, "boolean", ReadsAndWrites<&Self::IsGridShown, &Self::ShowGrid>(REPAINTS)},
+
+        {"GRID_MODE_SOLID", 67, "string", Is<SOLID>()},
+        {"GRID_MODE_TRANSPARENT", 68, "string", Is<TRANSPARENT>()},
+        {"GRID_MODE_WIRE", 69, "string", Is<WIRE>()},
+        {"LIGHT_MODE_FILE", 70, "string", Reads<&Self::LightSchemeName<0>>()},
+        {"LIGHT_MODE_NONE", 71, "string", Reads<&Self::LightSchemeName<1>>()},
+        {"LIGHT_MODE_WHITE", 72, "string", Reads<&Self::LightSchemeName<2>>()},
+        {"LIGHT_MODE_DAY", 73, "string", Reads<&Self::LightSchemeName<3>>()},
+        {"LIGHT_MODE_BRIGHT", 74, "string", Reads<&Self::LightSchemeName<4>>()},
+        {"LIGHT_MODE_RGB", 75, "string", Reads<&Self::LightSchemeName<5>>()},
+        {"LIGHT_MODE_NIGHT", 76, "string", Reads<&Self::LightSchemeName<6>>()},
+        {"LIGHT_MODE_BLUE", 77, "string", Reads<&Self::LightSchemeName<7>>()},
+        {"LIGHT_MODE_RED", 78, "string", Reads<&Self::LightSchemeName<8>>()},
+        {"LIGHT_MODE_CUBE", 79, "string", Reads<&Self::LightSchemeName<9>>()},
+        {"LIGHT_MODE_CAD", 80, "string", Reads<&Self::LightSchemeName<10>>()},
+        {"LIGHT_MODE_HEADLAMP", 81, "string", Reads<&Self::LightSchemeName<11>>()},
+        {"RENDER_MODE_DEFAULT", 82, "string", Reads<&Self::RenderModeName<0>>()},
+        {"RENDER_MODE_BOUNDING_BOX", 83, "string", Reads<&Self::RenderModeName<1>>()},
+        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX", 84, "string", Reads<&Self::RenderModeName<2>>()},
+        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE", 85, "string",
+         Reads<&Self::RenderModeName<3>>()},
+        {"RENDER_MODE_VERTICES", 86, "string", Reads<&Self::RenderModeName<4>>()},
+        {"RENDER_MODE_SHADED_VERTICES", 87, "string", Reads<&Self::RenderModeName<5>>()},
+        {"RENDER_MODE_WIREFRAME", 88, "string", Reads<&Self::RenderModeName<6>>()},
+        {"RENDER_MODE_SHADED_WIREFRAME", 89, "string", Reads<&Self::RenderModeName<7>>()},
+        {"RENDER_MODE_SOLID", 90, "string", Reads<&Self::RenderModeName<8>>()},
+        {"RENDER_MODE_TRANSPARENT", 91, "string", Reads<&Self::RenderModeName<9>>()},
+        {"RENDER_MODE_SOLID_WIREFRAME", 92, "string", Reads<&Self::RenderModeName<10>>()},
+        {"RENDER_MODE_TRANSPARENT_WIREFRAME", 93, "string", Reads<&Self::RenderModeName<11>>()},
+        {"RENDER_MODE_ILLUSTRATION", 94, "string", Reads<&Self::RenderModeName<12>>()},
+        {"RENDER_MODE_SOLID_OUTLINE", 95, "string", Reads<&Self::RenderModeName<13>>()},
+        {"RENDER_MODE_SHADED_ILLUSTRATION", 96, "string", Reads<&Self::RenderModeName<14>>()},
+        {"RENDER_MODE_HIDDEN_WIREFRAME", 97, "string", Reads<&Self::RenderModeName<15>>()},
+    };
+    static V4CWqClass type(mClassName, ROWS);
+    return type;
+}
+
+V4CWqScene::V4CWqScene(V4CTeruInstance* instance, TSCENE3D* scene)
+    : V4CWqObject(Class(), instance), scene(scene)
+{
+    const auto list = [&](V4CWqCollection::Kind kind) {
+        return V4CNew<V4CWqCollection>(instance, scene, kind);
+    };
+    meshes = list(V4CWqCollection::PICKED);
+    lights = list(V4CWqCollection::PICKED);
+    cameras = list(V4CWqCollection::PICKED);
+    nodes = list(V4CWqCollection::NODES);
+    materials = list(V4CWqCollection::MATERIALS);
+    animations = list(V4CWqCollection::ANIMATIONS);
+    ambientColor =
+        V4CNew<V4CWqColorOwned>(instance, scene, static_cast<long>(V4E_COLOR_SCENEAMBIENT), true)
+            .get();
+    renderOptions = V4CNew<V4CWqRenderOptions>(instance, scene);
+    UpdateCollections();
+    SetDefaults();
+}
+
+V4CWqScene::~V4CWqScene() = default;
+
+void V4CWqScene::SetDefaults()
+{
+    constexpr uint32_t DARKGREY = 0x333333, WHITE = 0xFFFFFF;
+    constexpr std::pair<int, uint32_t> COLORS[] = {
+        {SCENE_COLOR_BACKGROUND, DARKGREY}, {SCENE_COLOR_GRADIENT, DARKGREY},
+        {SCENE_COLOR_XAXIS, 0x0000FF},      {SCENE_COLOR_YAXIS, 0x00FF00},
+        {SCENE_COLOR_ZAXIS, 0xFF0000},      {SCENE_COLOR_EXTRA, 0},
+        {SCENE_COLOR_EXTRA + 1, WHITE},     {SCENE_COLOR_EXTRA + 2, 0},
+        {SCENE_COLOR_EXTRA + 3, WHITE},
+    };
+    constexpr float EXTRACOLORAMOUNT = 0.4f;
+    constexpr float FAR = 10000, NEAR = 0.1f;
+    scene->SetParam(SCENE_PARAM_GRIDMODE, GRID_MODE_OFF, e3_VALUE_INT);
+    scene->SetParam(SCENE_PARAM_STOREDNORMALS, true, e3_VALUE_BOOL);
+    scene->SetParam(SCENE_PARAM_SHOWHIDDEN, true, e3_VALUE_BOOL);
+    for (const auto& [entry, color] : COLORS)
+        scene->SetColor(entry, color);
+    for (int i = 0; i < 4; ++i)
+        e3SetFloat(scene, SCENE_PARAM_EXTRACOLORAMOUNT + i, EXTRACOLORAMOUNT);
+    if (e3_CAMERA* const camera = GetActiveE3Camera())
+        camera->SetFarNearClip(FAR, NEAR);
+}
+
+// Each node is in one list at most.
+void V4CWqScene::UpdateCollections()
+{
+    if (!scene)
+        return;
+    const std::pair<e3_TYPE, V4CWqCollection*> LISTS[] = {
+        {e3_TYPE_MESH, meshes.get()},
+        {e3_TYPE_LIGHT, lights.get()},
+        {e3_TYPE_CAMERA, cameras.get()},
+    };
+    std::vector<e3_LINK<e3_NODE>> found[std::size(LISTS)];
+    for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
+        const auto* const list =
+            std::find_if(std::begin(LISTS), std::end(LISTS),
+                         [node](const auto& each) { return node->CastObject(each.first); });
+        if (list != std::end(LISTS))
+            found[list - LISTS].push_back(node);
+    }
+    for (size_t i = 0; i < std::size(LISTS); ++i)
+        LISTS[i].second->Pick(std::move(found[i]));
+}
+
+// --- Properties
+
+template<InterfacePtr<V4CWqCollection> V4CWqScene::*LIST> LiveObject* V4CWqScene::List() const
+{
+    return (this->*LIST).get();
+}
+
+template<int INDEX> const char* V4CWqScene::LightSchemeName() const
+{
+    return LIGHTSCHEMES[INDEX].name;
+}
+
+LiveObject* V4CWqScene::AmbientColor() const { return ambientColor.get(); }
+LiveObject* V4CWqScene::RenderOptions() const { return renderOptions.get(); }
+double V4CWqScene::GetLengthUnits() const { return GetNumber<SCENE_PARAM_UNITSCALE>(); }
+
+const char* V4CWqScene::GridMode() const
+{
+    const e3_WORD mode = scene->GetParam(SCENE_PARAM_GRIDMODE, 0, e3_VALUE_INT);
+    return mode < std::size(GRIDMODES) ? GRIDMODES[mode] : "";
+}
+
+void V4CWqScene::SetGridMode(String name)
+{
+    const auto* const found = std::find_if(std::begin(GRIDMODES), std::end(GRIDMODES),
+                                           [&](const char* known) { return name == known; });
+    if (found != std::end(GRIDMODES)) {
+        const int mode = static_cast<int>(found - GRIDMODES);
+        if (mode != GRID_MODE_OFF)
+            rememberedGridMode = mode;
+        scene->SetParam(SCENE_PARAM_GRIDMODE, mode, e3_VALUE_INT);
+    }
+    DirtyViews();
+}
+
+int V4CWqScene::GridSize() const
+{
+    return static_cast<int>(scene->GetParam(SCENE_PARAM_GRIDSIZE, 0, e3_VALUE_INT));
+}
+
+void V4CWqScene::SetGridSize(Loose<int> size)
+{
+    scene->SetParam(SCENE_PARAM_GRIDSIZE, size.value, e3_VALUE_INT);
+}
+
+bool V4CWqScene::IsGridShown() const
+{
+    return scene->GetParam(SCENE_PARAM_GRIDMODE, 0, e3_VALUE_INT) != GRID_MODE_OFF;
+}
+
+void V4CWqScene::ShowGrid(Loose<bool> on)
+{
+    scene->SetParam(SCENE_PARAM_GRIDMODE, on.value ? rememberedGridMode : GRID_MODE_OFF,
+                    e3_VALUE_INT);
+    scene->CalcViewVolume(nullptr);
+}
+
+void V4CWqScene::ShowAxes(Loose<bool> on)
+{
+    SetSwitch<SCENE_PARAM_AXIS>(on);
+    scene->CalcViewVolume(nullptr);
+}
+
+void V4CWqScene::SetLightScaleFactor(double factor)
+{
+    scene->SetLightScaleFactor(static_cast<float>(factor));
+}
+
+const char* V4CWqScene::LightScheme() const
+{
+    for (const auto& known : LIGHTSCHEMES)
+        if (known.scheme == lightingScheme)
+            return known.name;
+    return "none";
+}
+
+ErrorCode V4CWqScene::SetLightScheme(Loose<String> name)
+{
+    for (const auto& known : LIGHTSCHEMES)
+        if (name.value == known.name)
+            SetLightingScheme(known.scheme);
+    return name.value.length() ? OK : ERR_BADARGUMENTLIST;
+}
+
+std::optional<const char*> V4CWqScene::RenderMode() const
+{
+    const char* const name = V4CGetRenderModeName(
+        static_cast<int>(scene->GetParam(SCENE_PARAM_RENDERTYPE, 0, e3_VALUE_INT)));
+    return name ? std::optional(name) : std::nullopt;
+}
+
+void V4CWqScene::SetRenderMode(String name)
+{
+    if (const int mode = V4CGetRenderMode(name); mode >= 0)
+        scene->SetParam(SCENE_PARAM_RENDERTYPE, mode, e3_VALUE_INT);
+}
+
+void V4CWqScene::SetSmoothingAngle(Loose<double> degrees)
+{
+    SetNumber<SCENE_PARAM_SMOOTHANGLE>({degrees.value * (std::numbers::pi / 180)});
+}
+
+void V4CWqScene::SetSmoothingOverride(Loose<bool> on)
+{
+    SetSwitch<SCENE_PARAM_STOREDNORMALS>({!on.value});
+}
