@@ -195,4 +195,31 @@ TEST_F(Finders, FollowTheSettings)
     EXPECT_EQ(find(rim), "point");
 }
 
+// The normals of an open tube turn from the eye between two of its corners.
+TEST_F(Finders, CatchTheSidesOfTubesSeenFromAside)
+{
+    constexpr uint32_t N = 24;
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t i = 0; i < 2 * N; ++i)
+        points.push_back(OnCircle(1, (i % N + 0.5) / N, i / N));
+    for (uint32_t i = 0; i < N; ++i)
+        faces.push_back({i, (i + 1) % N, (i + 1) % N + N, i + N});
+    const e3_PTR<TOBJ3D> tube = MakeMesh(scene, points, faces);
+    tube->CreateNPoints(2 * N, false);
+    for (uint32_t i = 0; i < 2 * N; ++i)
+        tube->normalpoints[i] = points[i] - POINT3D(0, 0, points[i].z);
+    Show(tube);
+    const int triangle = 2 * (N / 4 - 1); // at its left side, seen along x
+    const v4csnap::Pick pick{observer, node, *tube,   {}, {{-9, 0.98, 0.5}, {1, 0, 0}},
+                             0.1,      {},   triangle};
+    const std::unique_ptr<V4CSnap> snap = v4csnap::GetSilhouetteSnap(pick);
+    ASSERT_EQ(Describe(snap.get()), "edge");
+    for (const auto& [end, z] : {std::pair(snap->mGeometry->mStart, 0), {snap->mGeometry->mEnd, 1}})
+        EXPECT_LT(std::min((end - POINT3D(0, 0.99144f, z)).Length(),
+                           (end - POINT3D(0, 0.99144f, 1 - z)).Length()),
+                  1e-5f);
+    EXPECT_NEAR(snap->GetSnapPoint().z, 0.5, 1e-5);
+}
+
 } // namespace

@@ -123,7 +123,8 @@ int MeshAnalyzer::get_next_step(int current, POINT3D& direction, const POINT3D& 
         const POINT3D edge = Direction(current, next);
         const double turn = Dot(edge, previous);
         if (!(turn > leastCosine) ||
-            std::abs(Dot(Cross(edge, previous).Normalize(), normal) - 1.0) > 0.002)
+            (leastCosine < FLAT && // a straight chain turns about no axis
+             std::abs(Dot(Cross(edge, previous).Normalize(), normal) - 1.0) > 0.002))
             continue;
         if (const double off = misfit(current, next, turn); off < best) {
             best = off;
@@ -219,14 +220,9 @@ std::vector<int> MeshAnalyzer::uneven_loop(int a, int b) const
 std::vector<int> MeshAnalyzer::propagate_edge(int a, int b) const
 {
     const auto grow = [&](int from, int to) -> CHAIN {
-        for (const int next : adjacent_vertices(to)) {
-            const double turn = Dot(Direction(to, next), Direction(from, to));
-            if (turn > FLAT)
-                return Grow(from, to, next, SHARPEST_TURN, [&](int, int, double nextTurn) {
-                    const double off = std::abs(nextTurn - turn);
-                    return off <= 0.001 ? off : NO_STEP;
-                });
-        }
+        for (const int next : adjacent_vertices(to))
+            if (Dot(Direction(to, next), Direction(from, to)) > FLAT)
+                return Grow(from, to, next, FLAT, [](int, int, double turn) { return 1 - turn; });
         return {};
     };
     if (CHAIN chain = grow(a, b); !chain.empty())

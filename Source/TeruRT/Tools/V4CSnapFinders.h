@@ -52,6 +52,9 @@ float RayPointDistance(const RAY3D& ray, const POINT3D& point); // of its whole 
 std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick);
 std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick);
 
+// The outline of a surface, in orthographic views. No setting of the user asks for it.
+std::unique_ptr<V4CSnap> GetSilhouetteSnap(const Pick& pick);
+
 // Finds the circle of an arc's polyline, in its own plane or in one with the given normal. False
 // where there is none; then the arc stays as it is.
 bool InterpolateCircularPolyline(V4CSnapCirArc& arc, const POINT3D* planeNormal);
