@@ -105,6 +105,21 @@ TEST_F(Finders, KeepTheSidesOfANutStraight)
     }
 }
 
+TEST_F(Finders, SeeChangesOfTheMesh)
+{
+    const e3_PTR<TOBJ3D> plate = MakePlate(scene, 1, 24);
+    Show(plate);
+    const POINT3D rim = OnCircle(1.01, 0.4 / 24, 1);
+    EXPECT_NEAR(Snap(rim, POINT3D(0, 0, -1))->mGeometry->mRadius, 1, 1e-5);
+    for (uint32_t i = 0; i < plate->pointcount; ++i)
+        plate->points[i] *= 0.5f;
+    plate->Update(e3_CHANGE_POINTS);
+    Show(plate);
+    EXPECT_NEAR(Snap(rim * 0.5f, POINT3D(0, 0, -1))->mGeometry->mRadius, 0.5, 1e-5);
+    Show(MakePlate(scene, 2, 8)); // with fewer points
+    EXPECT_NEAR(Snap(POINT3D(1.7f, 0.75f, 1), POINT3D(0, 0, -1))->mGeometry->mRadius, 2, 1e-5);
+}
+
 // As cutting leaves them: edges of any length.
 TEST_F(Finders, CatchUnevenRims)
 {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "MakeParts.h"
+#include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
 #include "Tools/V4CSnapObserver.h"
@@ -58,6 +59,13 @@ protected:
         return node;
     }
 
+    int Hints() // lines; -1 without a group for them
+    {
+        const auto* const group =
+            Instance().GetRenderContext()->GetTransientGraphics()->GetItemGroup("snap item");
+        return group ? int(group->items.size()) : -1;
+    }
+
     const V4CSnap* PointAt(POINT3D place, unsigned long flags = V4E_MOUSE_MOVE)
     {
         scene->activeViewport->lens->WorldToView(place);
@@ -84,11 +92,13 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
     EXPECT_EQ(rim->mColor, 0x0000FFul);
     EXPECT_EQ(Observer().GetHitNode(), plate);
     EXPECT_EQ(Observer().NumberOfSnaps(), 0);
+    EXPECT_EQ(Hints(), 24 + 2 + 4); // its edges, a cross in the middle, a square around it
 
     const V4CSnap* const point = PointAt(ONRIM, V4E_MOUSE_DOWN | V4E_MOUSE_CONTROL);
     ASSERT_TRUE(point);
     EXPECT_EQ(point->mType, V4CSnap::kFreePoint);
     ASSERT_EQ(Observer().NumberOfSnaps(), 1);
+    EXPECT_EQ(Hints(), 0);
     EXPECT_EQ(Observer().GetSnap(0)->GetSnapPoint(), point->GetSnapPoint());
 
     EXPECT_EQ(PointAt(POINT3D(0, -1, 0)), nullptr); // through the hole
@@ -103,6 +113,7 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
     (*host)->ToolEvent(L"Rotate", V4E_BUTTON_TOOL);
     EXPECT_EQ(Observer().mCurrentSnap, nullptr);
     EXPECT_EQ(Observer().GetHitNode(), nullptr);
+    EXPECT_EQ(Hints(), -1);
 }
 
 // A section through a plate with a round hole, and through its straight sides.

@@ -2,8 +2,6 @@
 
 #include "Mesh/E3GCMesh.h"
 
-#include <algorithm>
-
 V4CSnap* V4CSnapObserver::GetSnap(int index) const
 {
     return index >= 0 && index < NumberOfSnaps() ? mSnaps[index].get() : nullptr;
@@ -28,14 +26,9 @@ MeshAnalyzer& V4CSnapObserver::GetAnalysis(const e3_MESH& mesh)
 {
     constexpr double LENGTHS = 0.04, TURNS = 0.01; // how much the edges of a rim may differ
     constexpr size_t MESHES = 4;                   // that the cursor goes to and fro between
-    auto known = std::ranges::find(mAnalyses, mesh.revision,
-                                   [](const auto& analysis) { return analysis.first; });
-    if (known == mAnalyses.end()) {
-        if (mAnalyses.size() == MESHES)
-            mAnalyses.pop_back();
-        mAnalyses.emplace_back(mesh.revision, std::make_unique<MeshAnalyzer>(mesh, LENGTHS, TURNS));
-        known = mAnalyses.end() - 1;
-    }
-    std::rotate(mAnalyses.begin(), known, known + 1);
-    return *mAnalyses.front().second;
+    if (!mAnalyses)
+        mAnalyses.emplace(MESHES);
+    if (const std::unique_ptr<MeshAnalyzer>* const known = mAnalyses->Find(mesh.revision))
+        return **known;
+    return *mAnalyses->Add(mesh.revision, std::make_unique<MeshAnalyzer>(mesh, LENGTHS, TURNS));
 }

@@ -5,8 +5,10 @@
 #include "Tools/V4CSelectObserver.h"
 #include "Tools/V4CSnap.h"
 
+#include "common/RecentMap.h"
+
 #include <memory>
-#include <utility>
+#include <optional>
 #include <vector>
 
 class e3_MESH;
@@ -45,7 +47,6 @@ protected:
     // lives until the next mouse event.
     std::unique_ptr<V4CSnap> mDroppedSnap;
 
-    // With the revision of the mesh, the latest first. They are large, and made anew when they are
-    // needed.
-    std::vector<std::pair<uint64_t, std::unique_ptr<MeshAnalyzer>>> mAnalyses;
+    // By the revision of the mesh. They are large, and made anew when they are needed.
+    std::optional<RecentMap<uint64_t, std::unique_ptr<MeshAnalyzer>>> mAnalyses;
 };

@@ -121,7 +121,7 @@ void V4CZQSnapObserver::ToolEvent(const wchar_t* name)
             UpdatePreferences();
     } else if (mActive) {
         SetActive(false);
-        mAnalyses.clear();
+        mAnalyses.reset();
         if (graphics)
             for (const char* group : {CURSORS, HINTS})
                 graphics->DeleteTransientGroup(group);
