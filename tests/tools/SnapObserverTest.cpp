@@ -7,6 +7,7 @@
 #include "MakeParts.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
+#include "Scripting/Modules/V4CWqNode3.h"
 #include "TestHost.h"
 #include "Tools/V4CSnapObserver.h"
 #include "V4CTeruInstance.h"
@@ -114,6 +115,72 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
     EXPECT_EQ(Observer().mCurrentSnap, nullptr);
     EXPECT_EQ(Observer().GetHitNode(), nullptr);
     EXPECT_EQ(Hints(), -1);
+}
+
+TEST_F(SnapView, SeesThroughWhatCannotBeHit)
+{
+    e3_NODE* const behind = Add(MakePlate(scene, 1, 24), 3);
+    e3_NODE* const front = Add(MakePlate(scene, 2, 24));
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    const POINT3D place(3, -1, 0);
+    PointAt(place);
+    EXPECT_EQ(Observer().GetHitNode(), front);
+
+    front->flags |= e3_FLAG_AUXILIARY; // what tools draw is hit, but not snapped to
+    EXPECT_EQ(PointAt(place), nullptr);
+    EXPECT_EQ(Observer().GetHitNode(), front);
+    front->flags &= ~e3_FLAG_AUXILIARY;
+
+    front->SetParam(e3_PARAM_VISIBLE, false, e3_VALUE_BOOL);
+    PointAt(place);
+    EXPECT_EQ(Observer().GetHitNode(), behind);
+    front->SetParam(e3_PARAM_VISIBLE, true, e3_VALUE_BOOL);
+    V4CWqNode3::GetLiveObjectForNode(front, &Instance())
+        ->put(QxCore::String("hitEnabled"), QxCore::Variant(false), -1, nullptr);
+    PointAt(place);
+    EXPECT_EQ(Observer().GetHitNode(), behind);
+}
+
+// Each setting is a word of its own. What the host doesn't know stays.
+TEST_F(SnapView, TakesTheSettingsOfTheHost)
+{
+    struct Settings {
+        int questions = 0;
+        bool isKnown = true;
+    } settings;
+    (*host)->SetApplicationPreferenceQueryHandler(
+        [](const wchar_t* section, const wchar_t* key, V4EPreferenceType type, double* real,
+           unsigned long* integer, const wchar_t*, void* data) {
+            auto& settings = *static_cast<Settings*>(data);
+            const std::wstring name(key);
+            if (std::wstring(section) != L"Measuring" || name == L"LineColor3D")
+                return false;
+            ++settings.questions;
+            if (type == V4E_PREFERENCE_COLOR)
+                std::copy_n(std::initializer_list<double>{0.5, 1, -7}.begin(), 3, real);
+            else
+                *integer = type == V4E_PREFERENCE_INTEGER ? 33 : name == L"SnapSil3D";
+            return settings.isKnown;
+        },
+        &settings);
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    EXPECT_EQ(settings.questions, 7);
+    EXPECT_EQ(Observer().mTolerance3D, 33);
+    EXPECT_EQ(Observer().mHintColor, 0x00FF7Fu);
+    EXPECT_TRUE(Observer().mSnapSil3D);
+    EXPECT_FALSE(Observer().mSnap3D || Observer().mSnapPoints3D || Observer().mSnapEdges3D ||
+                 Observer().mSnapArcs3D);
+
+    settings.isKnown = false;
+    (*host)->PreferencesChangeEvent();
+    EXPECT_EQ(settings.questions, 14);
+    EXPECT_EQ(Observer().mTolerance3D, 33);
+    (*host)->ToolEvent(L"Rotate", V4E_BUTTON_TOOL);
+    (*host)->PreferencesChangeEvent();
+    EXPECT_EQ(settings.questions, 14);
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    EXPECT_EQ(settings.questions, 21);
 }
 
 // A section through a plate with a round hole, and through its straight sides.
