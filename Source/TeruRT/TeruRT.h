@@ -43,6 +43,7 @@
 #include "Tools/V4CMeasureMarkup.h"
 #include "Tools/V4CSelectObserver.h"
 #include "Tools/V4CSnap.h"
+#include "Tools/V4CSnapFinders.h"
 #include "Tools/V4CSnapObserver.h"
 #include "Tools/V4CZQSnapObserver.h"
 #include "V4CConsole.h"

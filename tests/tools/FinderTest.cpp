@@ -3,19 +3,12 @@
 #include "MakeParts.h"
 #include "RunningEngine.h"
 #include "TestScene.h"
+#include "TestSnapObserver.h"
 #include "TestView.h"
 #include "Tools/V4CSnapFinders.h"
 
 namespace
 {
-
-class TestSnapObserver : public V4CSnapObserver
-{
-public:
-    TestSnapObserver() : V4CSnapObserver(nullptr) {}
-    void MouseEvent(long, long, unsigned long) override {}
-    void ToolEvent(const wchar_t*) override {}
-};
 
 class Finders : public testing::Test
 {

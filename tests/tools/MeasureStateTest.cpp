@@ -2,8 +2,8 @@
 
 #include "GCore.h"
 #include "MeasuringView.h"
+#include "TestSnapObserver.h"
 #include "Tools/V4CMeasureCommandState.h"
-#include "Tools/V4CSnapObserver.h"
 
 namespace
 {
@@ -25,13 +25,11 @@ public:
     const POINT3D point;
 };
 
-class TestObserver : public V4CSnapObserver
+class TestObserver : public TestSnapObserver
 {
 public:
-    explicit TestObserver(V4CTeruInstance* instance) : V4CSnapObserver(instance) {}
+    using TestSnapObserver::TestSnapObserver;
 
-    void MouseEvent(long, long, unsigned long) override {}
-    void ToolEvent(const wchar_t*) override {}
     void SetMarkupSelectEnable(bool enable) override { findsMarkups = enable; }
     bool IsActive() const { return mActive; }
 

@@ -1,60 +1,32 @@
 // Snapping in a view, as the user's mouse and keys reach it.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <memory>
-
 #include "MakeParts.h"
+#include "MeasuringView.h"
 #include "Rendering/V4CTransientGraphics.h"
-#include "Rendering/V4CZQRenderContext.h"
 #include "Scripting/Modules/V4CWqNode3.h"
-#include "TestHost.h"
 #include "Tools/V4CSnapObserver.h"
-#include "V4CTeruInstance.h"
-#include "VirtualDisplay.h"
 
 namespace
 {
 
-class SnapView : public testing::Test
+class SnapView : public MeasuringView
 {
 protected:
     SnapView()
     {
-        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
-        setenv("DRAV_CONFIG", ".", 1);
-        if (!VirtualDisplay::Open())
-            abort();
-        host = std::make_unique<TestHost>();
-        window = gtk_window_new(GTK_WINDOW_POPUP);
-        gtk_container_add(GTK_CONTAINER(window), gtk_fixed_new());
-        gtk_widget_show_all(window);
-        (*host)->SetViewport(gtk_bin_get_child(GTK_BIN(window)), 0, 0, 400, 400, 400, 400, 0, 0, 0,
-                             0);
-        while (gtk_events_pending()) // frames need a window that can be seen
-            gtk_main_iteration();
-        scene = Instance().GetRenderContext()->GetScene();
-    }
-    ~SnapView() override
-    {
-        host.reset();
-        gtk_widget_destroy(window);
-        unsetenv("DRAV_INSTALL_DIR");
-        unsetenv("DRAV_CONFIG");
+        LookAlong({0, 0, -1}, {0, 1, 0}, 0.25f); // 25 pixels to a unit: plates are seen whole
     }
 
-    V4CTeruInstance& Instance() { return *static_cast<V4CTeruInstance*>(host->instance); }
-    V4CSnapObserver& Observer() { return *Instance().GetSnapObserver(); }
+    V4CSnapObserver& Observer() { return *instance->GetSnapObserver(); }
 
-    // Standing upright before the camera, which looks along y.
-    e3_NODE* Add(const e3_PTR<TOBJ3D>& mesh, float y = 0)
+    e3_NODE* Add(const e3_PTR<TOBJ3D>& mesh, float z = 0)
     {
         e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
         node->SetObject(mesh);
-        MATRIX3D upright;
-        upright.RotateX(float(std::numbers::pi / 2));
-        upright.Offset(POINT3D(0, y, 0));
-        node->SetMatrix(&upright, false);
+        MATRIX3D place;
+        place.Offset(POINT3D(0, 0, z));
+        node->SetMatrix(&place, false);
         scene->PostProcess(nullptr);
         (*host)->Render();
         return node;
@@ -62,8 +34,7 @@ protected:
 
     int Hints() // lines; -1 without a group for them
     {
-        const auto* const group =
-            Instance().GetRenderContext()->GetTransientGraphics()->GetItemGroup("snap item");
+        const auto* const group = context->GetTransientGraphics()->GetItemGroup("snap item");
         return group ? int(group->items.size()) : -1;
     }
 
@@ -73,13 +44,9 @@ protected:
         (*host)->MouseEvent(std::lround(place.x), std::lround(place.y), flags);
         return Observer().mCurrentSnap.get();
     }
-
-    std::unique_ptr<TestHost> host;
-    GtkWidget* window;
-    TSCENE3D* scene;
 };
 
-const POINT3D ONRIM(1, -1, 0); // the rim of the hole at the plate's front
+const POINT3D ONRIM(1, 0, 1); // of the hole in a plate
 
 TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
 {
@@ -102,7 +69,7 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
     EXPECT_EQ(Hints(), 0);
     EXPECT_EQ(Observer().GetSnap(0)->GetSnapPoint(), point->GetSnapPoint());
 
-    EXPECT_EQ(PointAt(POINT3D(0, -1, 0)), nullptr); // through the hole
+    EXPECT_EQ(PointAt(POINT3D(0, 0, 1)), nullptr); // through the hole
     EXPECT_EQ(Observer().GetHitNode(), nullptr);
 
     PointAt(ONRIM);
@@ -119,10 +86,10 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
 
 TEST_F(SnapView, SeesThroughWhatCannotBeHit)
 {
-    e3_NODE* const behind = Add(MakePlate(scene, 1, 24), 3);
+    e3_NODE* const behind = Add(MakePlate(scene, 1, 24), -3);
     e3_NODE* const front = Add(MakePlate(scene, 2, 24));
     (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
-    const POINT3D place(3, -1, 0);
+    const POINT3D place(3, 0, 1);
     PointAt(place);
     EXPECT_EQ(Observer().GetHitNode(), front);
 
@@ -135,7 +102,7 @@ TEST_F(SnapView, SeesThroughWhatCannotBeHit)
     PointAt(place);
     EXPECT_EQ(Observer().GetHitNode(), behind);
     front->SetParam(e3_PARAM_VISIBLE, true, e3_VALUE_BOOL);
-    V4CWqNode3::GetLiveObjectForNode(front, &Instance())
+    V4CWqNode3::GetLiveObjectForNode(front, instance)
         ->put(QxCore::String("hitEnabled"), QxCore::Variant(false), -1, nullptr);
     PointAt(place);
     EXPECT_EQ(Observer().GetHitNode(), behind);
@@ -186,39 +153,39 @@ TEST_F(SnapView, TakesTheSettingsOfTheHost)
 // A section through a plate with a round hole, and through its straight sides.
 TEST_F(SnapView, PrefersTheOutlineOfTheSection)
 {
-    e3_NODE* const plate = Add(MakePlate(scene, 1, 24));
+    e3_NODE* const behind = Add(MakePlate(scene, 1, 24), -3);
+    Add(MakePlate(scene, 1, 24));
     scene->render->switches |= RENDER_SWITCH_XSECTIONOUTLINE;
     ASSERT_TRUE(scene->CreateClipPlane(0));
-    MATRIX3D half; // what is nearer than y = -0.5 is cut away
-    half.RotateX(float(-std::numbers::pi / 2));
-    half.Offset(POINT3D(0, -0.5f, 0));
+    MATRIX3D half; // what is above is cut away
+    half.Offset(POINT3D(0, 0, 0.5f));
     scene->clipPlaneNode->SetMatrix(&half, false);
     scene->CreateXSection();
     (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
 
-    const V4CSnap* const hole = PointAt(POINT3D(1.05f, -0.5f, 0));
+    const V4CSnap* const hole = PointAt(POINT3D(1.05f, 0, 0.5f));
     ASSERT_TRUE(hole);
     ASSERT_EQ(hole->mGeometry->mKind, V4CSnapGeometry::kCircularArc);
     EXPECT_NEAR(hole->mGeometry->mRadius, 1, 1e-5);
-    EXPECT_LT((hole->mGeometry->mCenter - POINT3D(0, -0.5f, 0)).Length(), 1e-5);
+    EXPECT_LT((hole->mGeometry->mCenter - POINT3D(0, 0, 0.5f)).Length(), 1e-5);
     EXPECT_EQ(hole->mGeometry->mPolyline.size(), 25u);
     EXPECT_EQ(hole->mNode, nullptr);
     EXPECT_EQ(Observer().GetHitNode(), nullptr);
 
-    const V4CSnap* const side = PointAt(POINT3D(4.95f, -0.5f, 1));
+    const V4CSnap* const side = PointAt(POINT3D(4.95f, 1, 0.5f));
     ASSERT_TRUE(side);
     EXPECT_EQ(side->mType, V4CSnap::kEdge);
     EXPECT_NEAR((side->mGeometry->mEnd - side->mGeometry->mStart).Length(), 10, 1e-5);
-    EXPECT_NEAR(std::abs(side->mNormal.y), 1, 1e-6);
+    EXPECT_NEAR(std::abs(side->mNormal.z), 1, 1e-6);
 
-    const V4CSnap* const corner = PointAt(POINT3D(4.95f, -0.5f, 4.95f));
+    const V4CSnap* const corner = PointAt(POINT3D(4.95f, 4.95f, 0.5f));
     ASSERT_TRUE(corner);
     EXPECT_EQ(corner->mType, V4CSnap::kEdgeEndpoint);
-    EXPECT_LT((corner->GetSnapPoint() - POINT3D(5, -0.5f, 5)).Length(), 1e-5);
+    EXPECT_LT((corner->GetSnapPoint() - POINT3D(5, 5, 0.5f)).Length(), 1e-5);
 
-    const V4CSnap* const face = PointAt(POINT3D(3, -0.5f, 0)); // behind the cut-away half
+    const V4CSnap* const face = PointAt(POINT3D(3, 0, 0.5f)); // through the cut-away half
     ASSERT_TRUE(face);
-    EXPECT_EQ(face->mNode, plate);
+    EXPECT_EQ(face->mNode, behind);
 }
 
 } // namespace

@@ -2,19 +2,11 @@
 
 #include "GCore.h"
 #include "TestScene.h"
+#include "TestSnapObserver.h"
 #include "TestView.h"
-#include "Tools/V4CSnapObserver.h"
 
 namespace
 {
-
-class TestSnapObserver : public V4CSnapObserver
-{
-public:
-    TestSnapObserver() : V4CSnapObserver(nullptr) {}
-    void MouseEvent(long, long, unsigned long) override {}
-    void ToolEvent(const wchar_t*) override {}
-};
 
 std::unique_ptr<V4CSnapGeometry> Edge(const POINT3D& start, const POINT3D& end)
 {

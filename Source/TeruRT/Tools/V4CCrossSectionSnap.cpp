@@ -66,9 +66,10 @@ std::unique_ptr<V4CSnapCirArc> FindArc(const OUTLINE& outline, uint32_t seed, co
     for (const uint32_t from : {outline.End(seed), outline.Start(seed)}) {
         bool isRound = false;
         size_t fitted = 0; // the circle is found anew when the arc has grown by an eighth
-        for (uint32_t point = from, segment = seed;;) {
+        for (uint32_t point = from, segment = seed; points.size() <= outline.SegmentCount();) {
             if (points.size() > 2 && points.size() >= fitted + fitted / 8) {
-                isRound = v4csnap::InterpolateCircularPolyline(*arc, &normal);
+                // All points of a regular outline but the closing one give no new circle.
+                isRound = v4csnap::InterpolateCircularPolyline(*arc, &normal) || isRound;
                 fitted = points.size();
             }
             segment = outline.Next(point, segment, [](uint32_t) { return true; });
