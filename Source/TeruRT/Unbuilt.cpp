@@ -50,7 +50,6 @@ WEAK auto V4CWqBoundingBox::Class() -> V4CWqClass & { static V4CWqClass type(mCl
 WEAK V4CWqBoundingBox::V4CWqBoundingBox(const BOX3D & box) : V4CWqObject(Class()) {}
 WEAK V4CWqBoundingBox::~V4CWqBoundingBox() {}
 WEAK auto V4CWqBoundingBox::CallAsFunction(const QxCore::Array &, QxCore::Variant &) -> int { Unbuilt(); return {}; }
-
 // --- V4CWqColor
 WEAK auto V4CWqColor::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK auto V4CWqColor::getColorRef() const -> uint32_t { Unbuilt(); return {}; }
@@ -75,7 +74,6 @@ WEAK auto V4CWqQuaternion::Class() -> V4CWqClass & { static V4CWqClass type(mCla
 WEAK V4CWqQuaternion::V4CWqQuaternion() : V4CWqObject(Class()) {}
 WEAK V4CWqQuaternion::V4CWqQuaternion(const QUAT & value) : V4CWqObject(Class()) {}
 WEAK auto V4CWqQuaternion::Construct(const QxCore::Array &) -> int { Unbuilt(); return {}; }
-
 // --- V4CWqVector3
 WEAK auto V4CWqVector3::Class() -> V4CWqClass & { static V4CWqClass type(mClassName); return type; }
 WEAK auto V4CWqVector3::Get() const -> POINT3D { Unbuilt(); return {}; }
