@@ -1,6 +1,9 @@
 // What the handlers of scripts hear of the host's events.
 #include <gtest/gtest.h>
 
+#include "MakeMesh.h"
+#include "ModuleFolder.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "TestHost.h"
 #include "TestObserver.h"
@@ -29,6 +32,7 @@ protected:
         return host.printed;
     }
 
+    const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
 };
@@ -203,6 +207,147 @@ TEST_F(Events, ReachFunctionsOfTheHost)
     host.Run("h = new TimeEventHandler; h.onEvent = listen; runtime.addEventHandler(h)");
     host->TimeStep(1);
     EXPECT_EQ(calls, 1);
+}
+
+// --- What lies under the mouse: a cube in the middle of the view
+
+class MouseTargets : public Events
+{
+protected:
+    MouseTargets()
+    {
+        host->SetViewport(nullptr, 0, 0, 200, 150, 200, 150, 0, 0, 0, 0);
+        TSCENE3D* const scene = view->GetScene();
+        const e3_PTR<TOBJ3D> mesh = MakeCube(scene);
+        cube = scene->CreateChild(0, nullptr, nullptr);
+        cube->SetObject(mesh);
+        MATRIX3D place;
+        place.MoveTo({-0.5f, -0.5f, -0.5f});
+        cube->SetMatrix(&place, false);
+        scene->PostProcess(nullptr);
+        std::vector<uint32_t> pixels(200 * 150); // the view itself is hidden
+        V4CPixelBuffer picture{200, 150, 200 * 4, pixels.data()};
+        host->RenderToPixelBuffer(picture);
+        host.Run("h = new MouseEventHandler; h.onEvent = function(e) {"
+                 "cube = e.hits[0].target; canvas = e.canvas; background = canvas.background };"
+                 "runtime.addEventHandler(h)");
+        Do('C');
+        host.Run("runtime.removeEventHandler(h)");
+    }
+
+    // Clicks on the cube or beside it (C, B), or moves there (c, b).
+    void Do(char action)
+    {
+        const bool isAtCube = action == 'C' || action == 'c';
+        const bool isMove = action >= 'a';
+        host->MouseEvent(isAtCube ? 100 : 5, isAtCube ? 75 : 5,
+                         isMove ? V4E_MOUSE_MOVE : V4E_MOUSE_DOWN | V4E_MOUSE_LEFT);
+    }
+    // What a handler hears of some actions: the flags of each event, with a dot after each action.
+    std::wstring Watch(const std::string& settings, const std::string& actions)
+    {
+        host.Run("h = new MouseEventHandler; h.onMouseDown = false; " + settings +
+                 "; h.onEvent = function(e) { console.print('(' + (e.isMouseHit ? 'hit ' : '') +"
+                 "(e.isMouseMove ? 'move ' : '') + (e.isMouseOver ? 'over ' : '') +"
+                 "(e.isMouseOut ? 'out ' : '') + ')') }; runtime.addEventHandler(h)");
+        for (const char action : actions) {
+            Do(action);
+            host.printed += L".";
+        }
+        const std::wstring heard = host.printed;
+        host.Run("runtime.removeEventHandler(h)");
+        return heard;
+    }
+
+    V4CZQRenderContext* const view =
+        static_cast<V4CTeruInstance*>(host.instance)->GetRenderContext();
+    e3_NODE* cube;
+};
+
+TEST_F(MouseTargets, DecideWhatAHandlerHears)
+{
+    const struct {
+        const char* settings;
+        const char* actions;
+        const wchar_t* heard;
+    } CASES[] = {
+        {"h.onMouseMove = true", "cCb", L"(move )..(move )."},
+        {"h.onMouseDown = true", "cCB", L".().()."},
+        {"h.target = cube; h.onMouseDown = true", "cCB", L".(hit ).."},
+        {"h.target = background; h.onMouseDown = true", "cCB", L"..(hit )."},
+        {"h.target = cube; h.onMouseOver = h.onMouseOut = true", "bccb",
+         L".(hit move over )..(out )."},
+        {"h.target = cube; h.onMouseMove = true", "bcb", L".(hit move ).."},
+        {"h.target = cube; h.onMouseHit = true", "bc", L".(hit )."},
+        {"h.target = background; h.onMouseHit = true", "bc", L"(hit ).(hit )."},
+        {"h.target = cube; h.onMouseOver = true; h.reportAllTargets = false", "bc", L".."},
+    };
+    for (const auto& test : CASES)
+        EXPECT_EQ(Watch(test.settings, test.actions), test.heard) << test.settings;
+}
+
+TEST_F(MouseTargets, StayThoseOfTheHandlersOwnEvent)
+{
+    host.Run("h = new MouseEventHandler; h.onEvent = function(e) { runtime.removeEventHandler(h);"
+             "runtime.sendScript(''); console.print(e.hits.length + ' ' + e.mouseX) };"
+             "runtime.addEventHandler(h); runtime.addEventHandler(new MouseEventHandler)");
+    host.onScript = [&](const std::wstring&) { Do('B'); };
+    Do('C');
+    EXPECT_EQ(host.printed, L"1 100");
+}
+
+TEST_F(MouseTargets, MayEndUnderTheMouse)
+{
+    host.Run("a = new MouseEventHandler; a.target = cube; a.onMouseDown = a.onMouseOut = true;"
+             "a.onEvent = function(e) { runtime.sendScript(''); console.print('a') };"
+             "b = new MouseEventHandler; b.target = background;"
+             "b.onEvent = function(e) { console.print('b') };"
+             "runtime.addEventHandler(a); runtime.addEventHandler(b)");
+    host.onScript = [&](const std::wstring&) { cube->parent->RemoveChild(cube); };
+    Do('C');
+    EXPECT_EQ(host.printed, L"a"); // the background isn't hit before the next event
+    Do('C');
+    EXPECT_EQ(host.printed, L"ab");
+}
+
+TEST_F(MouseTargets, LayTheSectionOnAFace)
+{
+    V4CCrossSectionInfo section;
+    section.on = true;
+    section.planeVisible = false;
+    view->SetCrossSection(section);
+    host->ToolEvent(L"_alignToFace", V4E_BUTTON_TOOL);
+    host.Run("runtime.addEventHandler(new MouseEventHandler)");
+    for (const int y : {70, 80}) // one of them lies in the half that shows
+        host->MouseEvent(100, y, V4E_MOUSE_DOWN);
+    view->GetCrossSection(section);
+    EXPECT_NEAR(section.position[1], -0.5, 0.01);
+}
+
+TEST_F(MouseTargets, LeadToTheCanvasAndItsBackground)
+{
+    const std::pair<const char*, const wchar_t*> CASES[] = {
+        {"canvas.background === background", L"true"},
+        {"background.setColor(new Color(1, 0, 0.2)), background.getColor()", L"Color: (1, 0, 0.2)"},
+        {"background.setColor(0, 1, 0)", L"error 20"},
+        {"background.image", L"null"},
+        {"background.image = cube", L"error 44"},
+        {"background.setImage(Image())", L"error 45"},
+        {"background.setImage()", L"error 20"},
+        {"background.setImage(new Image), background.image.width", L"0"},
+        {"background.image = null, background.getImage()", L"null"},
+        {"canvas.getCamera().name == canvas.getCamera(0).name", L"true"},
+        {"canvas.getCamera('0')", L"error 19"},
+        {"canvas.getCamera(0, 0)", L"error 20"},
+        {"canvas.setCamera(cube)", L"error 20"},
+        {"canvas.setCamera(canvas.getCamera())", L"undefined"},
+    };
+    for (const auto& [script, answer] : CASES)
+        EXPECT_EQ(
+            host.Run(std::string("try { var r = (") + script +
+                     "); console.print(r) } catch (e) { console.print('error ' + e.number) }"),
+            answer)
+            << script;
 }
 
 } // namespace

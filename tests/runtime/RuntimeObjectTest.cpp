@@ -81,6 +81,19 @@ protected:
                         "); console.print(r) } catch (e) { console.print('error ' + e.number) }");
     }
 
+    struct Case {
+        const char* script;
+        const wchar_t* answer;
+        const wchar_t* told = L"";
+    };
+    void Try(std::initializer_list<Case> cases)
+    {
+        for (const Case& test : cases) {
+            EXPECT_EQ(Do(test.script), test.answer) << test.script;
+            EXPECT_EQ(told, test.told) << test.script;
+        }
+    }
+
     const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
@@ -91,43 +104,35 @@ protected:
 
 TEST_F(RuntimeObject, AsksTheHost)
 {
-    const struct {
-        const char* script;
-        const wchar_t* answer;
-        const wchar_t* told;
-    } CASES[] = {
+    Try({
         {"runtime.addCustomMenuItem('a')", L"undefined", L"+||a|||off|"},
         {"runtime.addCustomMenuItem('a', 2, runtime.MENU_ITEM_TYPE_CHECKED, 1)", L"undefined",
          L"+||a|2|checked|on|"},
-        {"runtime.addCustomMenuItem()", L"error 20", L""},
+        {"runtime.addCustomMenuItem()", L"error 20"},
         {"runtime.removeCustomMenuItem('a')", L"undefined", L"-||a|||off|"},
-        {"runtime.removeCustomMenuItem('a', 1)", L"error 20", L""},
+        {"runtime.removeCustomMenuItem('a', 1)", L"error 20"},
         {"runtime.setCustomMenuItemChecked('a', true)", L"undefined", L"|a|on|"},
         {"runtime.addCustomToolButton('t')", L"undefined", L"+||t|||-1|"},
         {"runtime.addCustomToolButton('t', 'T', runtime.BUTTON_TYPE_PUSH)", L"undefined",
          L"+||t|T|push button|-1|"},
         {"runtime.removeCustomToolButton('t')", L"undefined", L"-||t|||-1|"},
         {"runtime.setCurrentTool(runtime.TOOL_NAME_WALK)", L"undefined", L"now|Walk|"},
-        {"runtime.setCurrentTool(5)", L"error 19", L""},
-        {"runtime.setCurrentTool()", L"error 20", L""},
+        {"runtime.setCurrentTool(5)", L"error 19"},
+        {"runtime.setCurrentTool()", L"error 20"},
         {"runtime.enableTool('t')", L"undefined", L"enable|t|"},
         {"runtime.disableTool('t')", L"undefined", L"disable|t|"},
         {"runtime.sendScript('x', 1)", L"undefined", L"script|x|"},
         {"runtime.sendScript()", L"undefined", L"script|undefined|"},
-        {"runtime.version", L"7.07", L""},
-        {"runtime.viewCount", L"1", L""},
-        {"runtime.overridePanTool = 'yes', runtime.overridePanTool", L"true", L""},
-        {"runtime.overrideZoomTool", L"false", L""},
-        {"runtime.forceUprightCamera = 1, runtime.forceUprightCamera", L"true", L""},
-        {"runtime.enableDefaultNavigation()", L"true", L""},
-        {"runtime.setRendererByName('nobody')", L"undefined", L""},
-        {"runtime.setRendererByName()", L"error 20", L""},
-        {"runtime.refresh()", L"undefined", L""},
-    };
-    for (const auto& test : CASES) {
-        EXPECT_EQ(Do(test.script), test.answer) << test.script;
-        EXPECT_EQ(told, test.told) << test.script;
-    }
+        {"runtime.version", L"7.07"},
+        {"runtime.viewCount", L"1"},
+        {"runtime.overridePanTool = 'yes', runtime.overridePanTool", L"true"},
+        {"runtime.overrideZoomTool", L"false"},
+        {"runtime.forceUprightCamera = 1, runtime.forceUprightCamera", L"true"},
+        {"runtime.enableDefaultNavigation()", L"true"},
+        {"runtime.setRendererByName('nobody')", L"undefined"},
+        {"runtime.setRendererByName()", L"error 20"},
+        {"runtime.refresh()", L"undefined"},
+    });
     refuses = true;
     for (const char* const method :
          {"addCustomMenuItem", "removeCustomMenuItem", "enableTool", "addCustomToolButton",
@@ -148,34 +153,25 @@ TEST_F(RuntimeObject, ReadsTheKeys)
 TEST_F(RuntimeObject, KeepsHandlersByTheirKind)
 {
     host.Run("key = new KeyEventHandler; time = new TimeEventHandler; mouse = MouseEventHandler()");
-    const struct {
-        const char* script;
-        const wchar_t* answer;
-        const wchar_t* told;
-    } CASES[] = {
+    Try({
         {"runtime.addEventHandler(key), runtime.addEventHandler(key), runtime.eventHandlerCount",
-         L"1", L""},
+         L"1"},
         {"runtime.addEventHandler(time), runtime.addEventHandler(mouse), runtime.eventHandlerCount",
          L"3", L"changed|16|"},
-        {"runtime.getEventHandler(0) === mouse && runtime.getEventHandler(2) === time", L"true",
-         L""},
-        {"runtime.getEventHandler(3)", L"error 41", L""},
-        {"runtime.getEventHandler(-1)", L"error 41", L""},
-        {"runtime.getEventHandler('0')", L"error 19", L""},
-        {"runtime.addEventHandler(new TimeEventHandler)", L"undefined", L""},
+        {"runtime.getEventHandler(0) === mouse && runtime.getEventHandler(2) === time", L"true"},
+        {"runtime.getEventHandler(3)", L"error 41"},
+        {"runtime.getEventHandler(-1)", L"error 41"},
+        {"runtime.getEventHandler('0')", L"error 19"},
+        {"runtime.addEventHandler(new TimeEventHandler)", L"undefined"},
         {"runtime.removeEventHandler(time), runtime.removeEventHandler(runtime.getEventHandler(2))",
          L"undefined", L"changed|16|"},
         {"runtime.removeEventHandler(time), runtime.eventHandlerCount", L"2", L"changed|16|"},
-        {"runtime.addEventHandler(scene)", L"error 19", L""},
-        {"runtime.addEventHandler()", L"error 20", L""},
-        {"key.onEvent = null", L"error 21", L""},
-        {"mouse.target = null", L"error 44", L""},
-        {"mouse.onMouseDown && mouse.reportAllTargets && !mouse.onMouseUp", L"true", L""},
-    };
-    for (const auto& test : CASES) {
-        EXPECT_EQ(Do(test.script), test.answer) << test.script;
-        EXPECT_EQ(told, test.told) << test.script;
-    }
+        {"runtime.addEventHandler(scene)", L"error 19"},
+        {"runtime.addEventHandler()", L"error 20"},
+        {"key.onEvent = null", L"error 21"},
+        {"mouse.target = null", L"error 44"},
+        {"mouse.onMouseDown && mouse.reportAllTargets && !mouse.onMouseUp", L"true"},
+    });
 }
 
 TEST_F(RuntimeObject, RunsAndReadsResources)
@@ -189,7 +185,7 @@ TEST_F(RuntimeObject, RunsAndReadsResources)
     resources.emplace(L"picture",
                       ByteStream(std::string(picture, std::end(picture)), L"image.rgba"));
     resources.emplace(L"damaged", ByteStream("BM", L"image.rgba"));
-    const std::pair<const char*, const wchar_t*> CASES[] = {
+    Try({
         {"new Resource", L"error 20"},
         {"new Resource('missing')", L"error 31"},
         {"Resource().valid", L"false"},
@@ -206,22 +202,18 @@ TEST_F(RuntimeObject, RunsAndReadsResources)
         {"new Image(text)", L"error 45"},
         {"new Image(new Resource('damaged'))", L"error 45"},
         {"new Image(new Resource('picture'))", L"Image: \"picture\" (2x1 pixels, 16777216 colors)"},
-    };
-    for (const auto& [script, answer] : CASES)
-        EXPECT_EQ(Do(script), answer) << script;
+    });
 }
 
 TEST_F(RuntimeObject, GivesBillboardsTheirDefaults)
 {
-    const std::pair<const char*, const wchar_t*> CASES[] = {
+    Try({
         {"(b = new Billboard(1)).minZoomFactor + b.maxZoomFactor + b.zoomScaleFactor", L"2.2"},
         {"b.visible = 0, b.visible", L"false"},
         {"b.hitsEnable", L"true"},
         {"b.position.x = 3, b.position.x", L"3"},
         {"b.remove()", L"error 24"},
-    };
-    for (const auto& [script, answer] : CASES)
-        EXPECT_EQ(Do(script), answer) << script;
+    });
 }
 
 } // namespace

@@ -1,0 +1,81 @@
+// What a host feels of the runtime. It needs a display: xvfb-run build/release/bin/bench_runtime
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <gtk/gtk.h>
+
+#include "Rendering/V4CZQRenderContext.h"
+#include "Torus.h"
+#include "V4CTeruInstance.h"
+
+namespace
+{
+
+constexpr int WIDTH = 800, HEIGHT = 600;
+
+// An instance that shows a torus.
+class View
+{
+public:
+    explicit View(uint32_t side)
+    {
+        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
+        setenv("DRAV_CONFIG", ".", 1);
+        gtk_init(nullptr, nullptr);
+        instance->Init(V4E_RUNTIME_PLAYBACK);
+        instance->SetViewport(nullptr, 0, 0, WIDTH, HEIGHT, WIDTH, HEIGHT, 0, 0, 0, 0);
+        TSCENE3D* const scene =
+            static_cast<V4CTeruInstance*>(instance)->GetRenderContext()->GetScene();
+        const e3_PTR<TOBJ3D> torus = MakeTorus(scene, side);
+        scene->CreateChild(0, nullptr, nullptr)->SetObject(torus);
+        scene->PostProcess(nullptr);
+        instance->Render();
+    }
+    View(const View&) = delete;
+    ~View() { V4CRetireInstanceRT(instance); }
+
+    V4CRuntimeInstance* operator->() const { return instance; }
+
+private:
+    V4CRuntimeInstance* const instance = V4CCreateInstanceRT();
+};
+
+// Over a million triangles, while a script wants to know what lies under the mouse.
+void MoveMouse(benchmark::State& state)
+{
+    const View view(707);
+    view->EvalJS("found = 0; h = new MouseEventHandler; h.onMouseMove = true;"
+                 "h.onEvent = function(e) { found += e.hits.length };"
+                 "runtime.addEventHandler(h)");
+    view->MouseEvent(WIDTH / 2, HEIGHT / 2, V4E_MOUSE_MOVE); // prepares the mesh
+    long x = 0;
+    for (auto _ : state) {
+        x = (x + 7) % WIDTH;
+        view->MouseEvent(x, HEIGHT / 2, V4E_MOUSE_MOVE);
+    }
+    if (view->EvalJS("if (!found) missed()"))
+        state.SkipWithError("nothing was hit");
+}
+BENCHMARK(MoveMouse)->Unit(benchmark::kMicrosecond);
+
+void ReadPositions(benchmark::State& state)
+{
+    const View view(10);
+    view->EvalJS("node = scene.nodes.getByIndex(0)");
+    for (auto _ : state) {
+        if (view->EvalJS("for (var i = 0, sum = 0; i < 100000; ++i)"
+                         "sum += node.transform.translation.x"))
+            state.SkipWithError("the script failed");
+    }
+}
+BENCHMARK(ReadPositions)->Unit(benchmark::kMillisecond);
+
+void OpenASecondInstance(benchmark::State& state)
+{
+    const View first(10);
+    for (auto _ : state)
+        const View second(10);
+}
+BENCHMARK(OpenASecondInstance)->Unit(benchmark::kMillisecond);
+
+} // namespace
