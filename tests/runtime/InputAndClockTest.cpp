@@ -114,6 +114,7 @@ TEST(HostStream, PassesThrough)
     EXPECT_EQ(stream->Write("XY", 2), 2);
     EXPECT_EQ(stream->GetPos(), 3);
     EXPECT_EQ(bytes.bytes, "aXYdef");
+    host.reported.clear();
     stream->Error("caf\xe9");
     EXPECT_EQ(host.reported, L"caf\u00e9");
     stream->DeleteThis();
