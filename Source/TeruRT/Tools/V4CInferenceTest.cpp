@@ -3,9 +3,6 @@
 
 #include "Graph/E3GCObject.h"
 
-#include <algorithm>
-#include <iterator>
-
 namespace
 {
 
@@ -26,16 +23,19 @@ std::unique_ptr<V4CSnap> FindEdge(const Pick& pick)
 // at the same corner.
 std::unique_ptr<V4CSnap> FindEdgeBeside(const Pick& pick)
 {
+    constexpr size_t MANY = 64;
     std::vector<int> triangles;
     for (int edge = 1; edge <= 3; ++edge)
         if (pick.IsNear(edge))
             triangles.push_back(v4csnap::FindAdjacentTriangle(pick.mesh, pick.triangle, edge));
     for (int corner = 0; corner < 3; ++corner) {
         const int point = v4csnap::GetFaceVertexIndex(pick.mesh, pick.triangle, corner);
-        if (v4csnap::RayPointDistance(pick.ray, v4csnap::GetMeshPoint(pick.mesh, point)) <
+        if (v4csnap::RayPointDistance(pick.ray, v4csnap::GetMeshPoint(pick.mesh, point)) >=
             pick.aperture)
-            std::ranges::copy(v4csnap::TrianglesAt(pick.mesh, point),
-                              std::back_inserter(triangles));
+            continue;
+        const std::vector<int> around = v4csnap::TrianglesAt(pick.mesh, point);
+        if (around.size() <= MANY) // or each of them would look at all others
+            triangles.insert(triangles.end(), around.begin(), around.end());
     }
 
     Pick beside = pick;
