@@ -210,10 +210,36 @@ TEST_F(SceneObject, KnowsItsAnimationEvenWhileScriptsListenToTheClock)
 
 TEST_F(SceneObject, AddsModelsOfResources)
 {
+    ByteStream model("v 0 0 0\nv 8 0 0\nv 0 8 0\nf 1 2 3\n", L"a.obj");
+    host->SetApplicationResourceRequestHandler(
+        [](const wchar_t*, void* stream) -> V4CRuntimeStream* {
+            static_cast<ByteStream*>(stream)->AddRef();
+            return static_cast<ByteStream*>(stream);
+        },
+        &model);
     Check({
         {"scene.addModel()", L"error 20"},
         {"scene.addModel(new Color)", L"error 19"},
+        {"scene.addModel(Resource())", L"error 1"},
+        {"m = scene.addModel(new Resource('a')), m.parent.parent == scene", L"true"},
+        {"scene.meshes.count + ' ' + scene.computeBoundingBox().max.x", L"1 8"},
+        {"scene.addModel(new Resource('a'), true) == m", L"false"},
+        {"scene.meshes.count", L"2"},
     });
+}
+
+// Nodes and the scene outlive the scripts that have put something on them.
+TEST_F(SceneObject, KeepsWhatScriptsAddUntilTheyAreReset)
+{
+    Check({
+        {"n = scene.createLight(), n.f = function() { return n }, n.f().n = n, scene.f = n.f,"
+         "scene.lights.getByIndex(0).f() == n",
+         L"true"},
+    });
+    host->ResetScriptEngine();
+    Check({{"scene.lights.getByIndex(0).f", L"undefined"}});
+    Try("scene.f = scene.lights.getByIndex(0).f = function() {}");
+    host.Retire();
 }
 
 TEST_F(SceneObject, ChangesItsBackground)
