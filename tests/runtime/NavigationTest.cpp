@@ -156,6 +156,18 @@ TEST_F(Navigation, MovesSideways)
     }
 }
 
+TEST_F(Navigation, WalksAsManyMetresInEveryUnit)
+{
+    host->ToolEvent(L"Walk", V4E_BUTTON_TOOL);
+    const std::pair<float, float> CASES[] = {{1, 3}, {0.5f, 6}, {0, 3}}; // 0: unknown
+    for (const auto& [unit, distance] : CASES) {
+        Place();
+        scene->unitScale = unit;
+        Drag(LEFT, 0, -50);
+        ExpectNear(Eye(), {0, distance - 10, 0}, std::to_string(unit));
+    }
+}
+
 TEST_F(Navigation, MeasuresFromThePress)
 {
     host->ToolEvent(L"Walk", V4E_BUTTON_TOOL);

@@ -45,8 +45,9 @@ constexpr double TURNSPEED = 0.0025; // radians a pixel
 
 void Slide(const V4CNavInfo& info, const _point3d& direction, double metres)
 {
+    const double unit = info.scene->unitScale ? info.scene->unitScale : 1; // metres
     MATRIX3D matrix;
-    matrix.SetTranslate(direction * (metres / (info.lengthUnits ? info.lengthUnits : 1)));
+    matrix.SetTranslate(direction * (metres / unit));
     info.cameraNode->Transform(&matrix, true);
 }
 

@@ -7,7 +7,6 @@
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "Scripting/Modules/V4CWqEvents.h"
-#include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCViewport.h"
 
@@ -92,7 +91,6 @@ void V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent& event)
     info.viewport = info.scene->activeViewport;
     info.camera = dynamic_cast<CAMERA3D*>(info.cameraNode->CastObject(e3_TYPE_CAMERA));
     info.upright = instance.GetForceUprightCamera();
-    info.lengthUnits = instance.GetWqScene()->GetLengthUnits();
     if (!info.upright)
         info.cameraNode->RemoveController(e3_PROP_TRANSFORM); // or it would take the camera back
     info.scene->GetCameraPoints(info.cameraNode, info.position, info.target, info.up,

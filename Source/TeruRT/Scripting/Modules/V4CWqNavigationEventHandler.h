@@ -22,8 +22,7 @@ struct V4CNavInfo {
     float dy = 0;           // and down
     double canvasWidth = 0; // pixels
     double canvasHeight = 0;
-    bool upright = false;   // the rotate tool keeps the camera upright
-    double lengthUnits = 1; // metres in a unit of the model
+    bool upright = false; // the rotate tool keeps the camera upright
     TSCENE3D* scene = nullptr;
     e3_VIEWPORT* viewport = nullptr;
     e3_NODE* cameraNode = nullptr;
