@@ -9,8 +9,13 @@
 //     view->Init(V4E_RUNTIME_PLAYBACK);
 //     view->SetViewport(widget, 0, 0, width, height, width, height, 0, 0, 0, 0);
 //     view->LoadObject(&stream, false, nullptr);
-//     view->EnableDefaultNavigation();
+//     int lights = V4E_LIGHTING_HEADLAMP; // until then only lights of the model shine
+//     view->SetParameter(V4E_PARAMETER_LIGHTING, &lights);
+//     view->EnableDefaultNavigation(); // which waits for a tool, and for a camera from the host:
 //     view->ToolEvent(L"Rotate", V4E_BUTTON_TOOL);
+//     V4CCameraInfo camera;
+//     view->GetParameter(V4E_PARAMETER_SUGGESTEDCAMERA, &camera, nullptr);
+//     view->SetParameter(V4E_PARAMETER_CAMERA, &camera);
 //     view->Render();
 //     ...
 //     V4CRetireInstanceRT(view);

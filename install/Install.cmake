@@ -1,0 +1,13 @@
+# What `cmake --install build/release --prefix FOLDER` puts in place: the library with its public
+# header, the viewer (its modules install themselves) and descriptions for CMake (TeruRT::TeruRT) and pkg-config.
+install(TARGETS TeruRT LIBRARY DESTINATION lib)
+install(FILES include/V4CRuntime.h DESTINATION include)
+install(FILES ${PLUGIN_DIR}/language.ln DESTINATION ${INSTALLED_MODULES})
+install(TARGETS viewer RUNTIME DESTINATION bin)
+set_target_properties(viewer PROPERTIES INSTALL_RPATH "$ORIGIN/../lib")
+
+foreach(file TeruRTConfig.cmake TeruRT.pc)
+    configure_file(install/${file}.in ${CMAKE_BINARY_DIR}/${file} @ONLY)
+endforeach()
+install(FILES ${CMAKE_BINARY_DIR}/TeruRTConfig.cmake DESTINATION lib/cmake/TeruRT)
+install(FILES ${CMAKE_BINARY_DIR}/TeruRT.pc DESTINATION lib/pkgconfig)

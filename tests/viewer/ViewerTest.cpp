@@ -1,0 +1,334 @@
+// The viewer as somebody in front of it uses it: real mouse and key events go to its window, and
+// the model that it shows is asked what has come of them.
+#include "Viewer.h"
+#include "Commands.h"
+#include "TempFolder.h"
+#include "VirtualDisplay.h"
+
+#include <gtest/gtest.h>
+
+#include <gdk/gdkkeysyms.h>
+#include <gdk/gdkx.h>
+
+#include <X11/extensions/XTest.h> // after the others: its macros have plain words for names
+
+#include <cmath>
+#include <cstring>
+#include <set>
+
+namespace
+{
+
+// Two boxes of 2 x 2 x 2 units, 4 apart.
+std::string TwoBoxes()
+{
+    std::string text;
+    for (int box = 0; box < 2; ++box) {
+        text += box ? "o right\n" : "o left\n";
+        for (int corner = 0; corner < 8; ++corner)
+            text += "v " + std::to_string((corner & 1) * 2 + box * 4) + " " +
+                    std::to_string((corner >> 1 & 1) * 2) + " " +
+                    std::to_string((corner >> 2) * 2) + "\n";
+        for (const char* face :
+             {"1 3 4 2", "5 6 8 7", "1 2 6 5", "3 7 8 4", "1 5 7 3", "2 4 8 6"}) {
+            text += "f";
+            for (const char* digit = face; *digit; ++digit)
+                text += *digit == ' ' ? "" : " " + std::to_string(*digit - '0' + box * 8);
+            text += "\n";
+        }
+    }
+    return text;
+}
+
+class Viewer : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
+        setenv("DRAV_CONFIG", ".", 1);
+        ASSERT_TRUE(VirtualDisplay::Open());
+        MakeWindow();
+        GList* const windows = gtk_window_list_toplevels();
+        for (GList* each = windows; each; each = each->next)
+            if (gtk_window_get_title(GTK_WINDOW(each->data)))
+                window = GTK_WIDGET(each->data);
+        g_list_free(windows);
+        Settle();
+        XSetInputFocus(Display(), GDK_WINDOW_XID(gtk_widget_get_window(window)), RevertToParent,
+                       CurrentTime);
+        Settle();
+    }
+    static void TearDownTestSuite() { V4CRetireInstanceRT(std::exchange(model, nullptr)); }
+
+    void SetUp() override
+    {
+        folder.Write("boxes.obj", TwoBoxes());
+        OpenFile(folder.File("boxes.obj"), false);
+        ASSERT_TRUE(model);
+        Settle();
+    }
+
+    static ::Display* Display() { return GDK_DISPLAY_XDISPLAY(gdk_display_get_default()); }
+
+    // Time for events, and for a frame.
+    static void Settle()
+    {
+        const gint64 end = g_get_monotonic_time() + 80000;
+        while (g_get_monotonic_time() < end || gtk_events_pending())
+            gtk_main_iteration_do(FALSE);
+    }
+
+    static GtkWidget* Find(GtkWidget* top, GType type)
+    {
+        struct SEARCH {
+            GType type;
+            GtkWidget* found;
+        } search{type, nullptr};
+        if (g_type_is_a(G_OBJECT_TYPE(top), type))
+            return top;
+        if (GTK_IS_CONTAINER(top))
+            gtk_container_forall(
+                GTK_CONTAINER(top),
+                [](GtkWidget* child, void* data) {
+                    auto* const search = static_cast<SEARCH*>(data);
+                    if (!search->found)
+                        search->found = Find(child, search->type);
+                },
+                &search);
+        return search.found;
+    }
+    static GtkWidget* View() { return Find(window, GTK_TYPE_LAYOUT); }
+
+    static void MoveTo(int x, int y)
+    {
+        int left, top;
+        gdk_window_get_origin(gtk_widget_get_window(View()), &left, &top);
+        XTestFakeMotionEvent(Display(), -1, left + x, top + y, CurrentTime);
+        XFlush(Display());
+    }
+    static void Drag(int dx, int dy, unsigned button = 1)
+    {
+        int width, height;
+        GetViewSize(width, height);
+        MoveTo(width / 2, height / 2);
+        Settle();
+        XTestFakeButtonEvent(Display(), button, True, CurrentTime);
+        for (int step = 1; step <= 4; ++step) {
+            Settle();
+            MoveTo(width / 2 + dx * step / 4, height / 2 + dy * step / 4);
+        }
+        Settle();
+        XTestFakeButtonEvent(Display(), button, False, CurrentTime);
+        Settle();
+    }
+    static void Press(unsigned key)
+    {
+        const KeyCode code = XKeysymToKeycode(Display(), key);
+        XTestFakeKeyEvent(Display(), code, True, CurrentTime);
+        XTestFakeKeyEvent(Display(), code, False, CurrentTime);
+        Settle();
+    }
+
+    static V4CCameraInfo Camera()
+    {
+        V4CCameraInfo camera;
+        EXPECT_EQ(model->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr), 0);
+        return camera;
+    }
+    // How far the eye went: along the old direction of view, and across it.
+    static void GetWay(const V4CCameraInfo& from, const V4CCameraInfo& to, double& ahead,
+                       double& across)
+    {
+        double way[3], length = 0;
+        ahead = 0;
+        for (int axis = 0; axis < 3; ++axis) {
+            way[axis] = to.frame[3][axis] - from.frame[3][axis];
+            ahead += way[axis] * from.frame[2][axis];
+            length += way[axis] * way[axis];
+        }
+        across = std::sqrt(std::max(0.0, length - ahead * ahead));
+    }
+    static double Turned(const V4CCameraInfo& from, const V4CCameraInfo& to)
+    {
+        double cosine = 0;
+        for (int axis = 0; axis < 3; ++axis)
+            cosine += from.frame[2][axis] * to.frame[2][axis];
+        return std::acos(std::min(1.0, cosine));
+    }
+
+    // What the screen shows of the view.
+    static std::vector<uint32_t> Picture()
+    {
+        Redraw();
+        Settle();
+        int left, top, width, height;
+        gdk_window_get_origin(gtk_widget_get_window(View()), &left, &top);
+        GetViewSize(width, height);
+        GdkPixbuf* const picture = gdk_pixbuf_get_from_drawable(
+            nullptr, gdk_get_default_root_window(), nullptr, left, top, 0, 0, width, height);
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const guchar* const pixel = gdk_pixbuf_get_pixels(picture) +
+                                            y * gdk_pixbuf_get_rowstride(picture) +
+                                            x * gdk_pixbuf_get_n_channels(picture);
+                pixels.push_back(pixel[0] | pixel[1] << 8 | pixel[2] << 16);
+            }
+        g_object_unref(picture);
+        return pixels;
+    }
+    static size_t CountShown() // pixels that aren't background
+    {
+        const std::vector<uint32_t> picture = Picture();
+        return picture.size() - std::count(picture.begin(), picture.end(), picture[0]);
+    }
+
+    static std::string Notice()
+    {
+        GtkWidget* const bar = Find(window, GTK_TYPE_INFO_BAR);
+        return gtk_widget_get_visible(bar)
+                   ? gtk_label_get_text(GTK_LABEL(
+                         Find(gtk_info_bar_get_content_area(GTK_INFO_BAR(bar)), GTK_TYPE_LABEL)))
+                   : "";
+    }
+
+    static inline GtkWidget* window = nullptr;
+    TempFolder folder;
+};
+
+TEST_F(Viewer, ShowsAModelItsNameAndItsParts)
+{
+    EXPECT_STREQ(gtk_window_get_title(GTK_WINDOW(window)), "boxes.obj");
+    EXPECT_GT(CountShown(), 10000u);
+    int names = 0;
+    for (long i = 0; i < model->GetNumNodes(); ++i) {
+        char name[256] = {};
+        model->GetNodeParam(model->GetNthNode(i), V4E_NODE_NAME, name);
+        names += !std::strcmp(name, "left") || !std::strcmp(name, "right");
+    }
+    EXPECT_EQ(names, 2);
+}
+
+TEST_F(Viewer, DragsAsTheToolSays)
+{
+    double ahead, across;
+    Choose("_Turn");
+    V4CCameraInfo before = Camera();
+    Drag(100, 0);
+    EXPECT_GT(Turned(before, Camera()), 0.05);
+
+    Choose("_Pan");
+    before = Camera();
+    Drag(100, 0);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_LT(Turned(before, Camera()), 0.001);
+    EXPECT_GT(across, 0.2);
+    EXPECT_LT(std::abs(ahead), across / 10);
+
+    Choose("_Zoom");
+    before = Camera();
+    Drag(0, -100);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(ahead, 0.2);
+
+    Choose("_Walk");
+    before = Camera();
+    Drag(0, -100);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(std::hypot(ahead, across), 0.01);
+
+    Choose("_Turn"); // the middle button pans and the wheel zooms, whatever the tool
+    before = Camera();
+    Drag(100, 0, 2);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(across, 0.2);
+    EXPECT_LT(Turned(before, Camera()), 0.001);
+    before = Camera();
+    Drag(0, 0, 4);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(ahead, 0.2);
+}
+
+TEST_F(Viewer, ChangesThePictureByItsCommands)
+{
+    for (const char* label :
+         {"F_ront", "R_ight", "_Top", "_Corner", "Solid with _Edges", "_Wireframe", "_Transparent",
+          "_Boxes", "P_oints", "_Hidden Lines", "Solid with _Outline", "_Solid", "_White", "_Night",
+          "_Axes", "_Grid", "_Section", "Switch Per_spective"}) {
+        SCOPED_TRACE(label);
+        const std::vector<uint32_t> before = Picture();
+        Choose(label);
+        EXPECT_TRUE(Picture() != before);
+    }
+    Choose("_Section");
+    Choose("_Axes");
+    Choose("_Grid");
+}
+
+TEST_F(Viewer, HidesAndShowsParts)
+{
+    const size_t both = CountShown();
+    ChoosePart(model->GetNodeByName("left"));
+    ASSERT_EQ(ChosenPart(), model->GetNodeByName("left"));
+    Choose("_Hide or Show");
+    ChoosePart(nullptr);
+    const size_t one = CountShown();
+    EXPECT_LT(one, both * 3 / 4);
+    EXPECT_GT(one, both / 4);
+    Choose("Show _All");
+    EXPECT_EQ(CountShown(), both);
+}
+
+TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
+{
+    Choose("C_onsole");
+    const V4CCameraInfo before = Camera();
+    Press(GDK_f);
+    GtkWidget* const line = Find(window, GTK_TYPE_ENTRY);
+    EXPECT_STREQ(gtk_entry_get_text(GTK_ENTRY(line)), "f");
+    EXPECT_EQ(std::memcmp(before.frame, Camera().frame, sizeof before.frame), 0);
+    gtk_entry_set_text(GTK_ENTRY(line), "");
+    EXPECT_EQ(Evaluate("1 + 2"), "3");
+    EXPECT_EQ(EvaluateNumber("scene.meshes.count"), 2);
+    Choose("C_onsole");
+
+    Zoom(0.5);
+    const V4CCameraInfo far = Camera();
+    Press(GDK_f); // the view has the focus again: fits the model
+    EXPECT_NE(std::memcmp(far.frame, Camera().frame, sizeof far.frame), 0);
+}
+
+TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
+{
+    V4CRuntimeInstance* const shown = model;
+    folder.Write("text.xyz", "This is no model.");
+    folder.Write("cut.obj", "v 0 0");
+    const std::pair<const char*, const char*> files[] = {
+        {"missing.obj", "missing.obj can't be opened: No such file or directory."},
+        {"text.xyz", "text.xyz isn't a 3D model that the viewer can read."},
+    };
+    for (const auto& [name, words] : files) {
+        OpenFile(folder.File(name), false);
+        EXPECT_EQ(Notice(), words);
+        EXPECT_EQ(model, shown);
+    }
+    OpenFile(folder.File("cut.obj"), false);
+    EXPECT_NE(Notice(), "");
+    EXPECT_EQ(model, shown);
+    EXPECT_GT(CountShown(), 10000u);
+}
+
+TEST_F(Viewer, FollowsTheSizeOfTheWindow)
+{
+    gtk_window_resize(GTK_WINDOW(window), 700, 500);
+    Settle();
+    int width, height;
+    GetViewSize(width, height);
+    EXPECT_LT(width, 500);
+    EXPECT_GT(CountShown(), 3000u);
+    gtk_window_resize(GTK_WINDOW(window), 1280, 800);
+    Settle();
+}
+
+} // namespace

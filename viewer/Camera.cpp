@@ -1,0 +1,133 @@
+// Moving the view by its camera record, besides the tools: wheel, keys, fitting and standard views.
+#include "Commands.h"
+#include "Viewer.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+enum { SIDE, UP, AHEAD, EYE }; // rows of V4CCameraInfo::frame; SIDE points left
+
+using ROW = double[4];
+
+bool GetCamera(V4CCameraInfo& camera)
+{
+    return model && model->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) == 0;
+}
+
+void SetCamera(V4CRuntimeInstance* instance, V4CCameraInfo& camera)
+{
+    camera.clipValid = false; // near and far follow the model
+    camera.widthInPoints = camera.heightInPoints = 0;
+    instance->SetParameter(V4E_PARAMETER_CAMERA, &camera);
+    Redraw();
+}
+
+void Advance(V4CCameraInfo& camera, const ROW& direction, double distance)
+{
+    for (int axis = 0; axis < 3; ++axis)
+        camera.frame[EYE][axis] += direction[axis] * distance;
+}
+
+void Rotate(V4CCameraInfo& camera, const double (&about)[3], double angle)
+{
+    const double cosine = std::cos(angle), sine = std::sin(angle);
+    for (int row = SIDE; row <= AHEAD; ++row) {
+        double* const v = camera.frame[row];
+        const double along = v[0] * about[0] + v[1] * about[1] + v[2] * about[2];
+        const double turned[3] = {
+            v[0] * cosine + (about[1] * v[2] - about[2] * v[1]) * sine +
+                about[0] * along * (1 - cosine),
+            v[1] * cosine + (about[2] * v[0] - about[0] * v[2]) * sine +
+                about[1] * along * (1 - cosine),
+            v[2] * cosine + (about[0] * v[1] - about[1] * v[0]) * sine +
+                about[2] * along * (1 - cosine),
+        };
+        std::copy_n(turned, 3, v);
+    }
+}
+
+// What the view shows from side to side, at the target.
+double ShownWidth(const V4CCameraInfo& camera)
+{
+    if (camera.projection == V4E_ORTHOGRAPHIC)
+        return 1 / std::max(camera.orthographicScale, 1e-12);
+    return 2 * camera.targetDistance * std::tan(camera.fieldOfView / 2);
+}
+
+} // namespace
+
+void Turn(double right, double down)
+{
+    V4CCameraInfo camera;
+    if (!GetCamera(camera))
+        return;
+    Advance(camera, camera.frame[AHEAD], camera.targetDistance);
+    Rotate(camera, {0, 0, 1}, right);
+    const double side[3] = {camera.frame[SIDE][0], camera.frame[SIDE][1], camera.frame[SIDE][2]};
+    Rotate(camera, side, down);
+    Advance(camera, camera.frame[AHEAD], -camera.targetDistance);
+    SetCamera(model, camera);
+}
+
+void Pan(double right, double down)
+{
+    V4CCameraInfo camera;
+    if (!GetCamera(camera))
+        return;
+    const double width = ShownWidth(camera);
+    Advance(camera, camera.frame[SIDE],
+            right * width); // the model goes right when the eye goes left
+    Advance(camera, camera.frame[UP], down * width);
+    SetCamera(model, camera);
+}
+
+void Zoom(double factor)
+{
+    V4CCameraInfo camera;
+    if (!GetCamera(camera))
+        return;
+    if (camera.projection == V4E_ORTHOGRAPHIC) {
+        camera.orthographicScale *= factor;
+    } else {
+        const double distance = camera.targetDistance / factor;
+        Advance(camera, camera.frame[AHEAD], camera.targetDistance - distance);
+        camera.targetDistance = distance;
+    }
+    SetCamera(model, camera);
+}
+
+void LookFrom(V4CRuntimeInstance* instance, int standardView)
+{
+    V4CCameraInfo camera;
+    camera.standardView = standardView;
+    const auto selector = standardView == V4E_VIEW_NONE ? V4E_PARAMETER_SUGGESTEDCAMERA
+                                                        : V4E_PARAMETER_STANDARDCAMERA;
+    if (instance && instance->GetParameter(selector, &camera, nullptr) == 0)
+        SetCamera(instance, camera);
+}
+
+void LookThrough(void* cameraNode)
+{
+    V4CCameraInfo camera;
+    camera.node = cameraNode;
+    if (model->GetParameter(V4E_PARAMETER_NODECAMERA, &camera, nullptr) == 0)
+        SetCamera(model, camera);
+}
+
+void FitAll(const COMMAND&, bool) { LookFrom(model, V4E_VIEW_NONE); }
+void StandardView(const COMMAND& command, bool) { LookFrom(model, command.value); }
+
+void SwitchProjection(const COMMAND&, bool)
+{
+    model->SetParameter(V4E_PARAMETER_SWITCHPROJECTION, nullptr);
+    Redraw();
+}
+
+void KeepUpright(const COMMAND&, bool on)
+{
+    int value = on;
+    model->SetParameter(V4E_PARAMETER_UPRIGHTCAMERA, &value);
+}

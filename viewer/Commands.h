@@ -1,0 +1,113 @@
+// Everything that a person can choose: a row is an entry of a menu, with its key and what it does.
+// The tool bar, the menus and the keys all come from here.
+#pragma once
+#include "V4CRuntime.h"
+
+enum KIND { PUSH, CHECK, CHECKED, CHOICE, LINE }; // a choice ends the other choices of its menu
+
+struct COMMAND {
+    const char* menu;
+    KIND kind;
+    const char* label = "";
+    const char* key = "";
+    void (*run)(const COMMAND& command, bool on) = nullptr;
+    int value = 0;
+    const wchar_t* name = L""; // of a tool or a property of scripts
+    const char* hint = nullptr;
+    bool always = false; // also without a model
+};
+
+using RUN = void(const COMMAND& command, bool on);
+RUN Open, Add, SaveModel, SavePictureAs, RunScript, Quit;
+RUN FitAll, FitPart, StandardView, SwitchProjection, KeepUpright, ShowParts, ShowConsole;
+RUN DrawAs, ChooseLights, ChooseBackground, ShowSection, SwitchProperty, ShowBothSides;
+RUN ChooseTool, ChooseMeasure, ChooseUnits, SwitchSnap;
+RUN HideOrShow, ShowOnly, ShowAll;
+RUN Play, ChooseLoop, ExplainKeys;
+
+// clang-format off
+constexpr COMMAND commands[] = {
+    {"_File", PUSH, "_Open…", "<Control>o", Open, 0, L"", nullptr, true},
+    {"_File", PUSH, "_Add…", "<Control><Shift>o", Add},
+    {"_File", PUSH, "Save _Model…", "<Control>s", SaveModel},
+    {"_File", PUSH, "Save _Picture…", "F12", SavePictureAs},
+    {"_File", PUSH, "_Run Script…", "<Control>r", RunScript},
+    {"_File", LINE},
+    {"_File", PUSH, "_Quit", "<Control>q", Quit, 0, L"", nullptr, true},
+
+    {"_View", PUSH, "_Fit All", "f", FitAll},
+    {"_View", PUSH, "Fit _Part", "<Shift>f", FitPart},
+    {"_View", LINE},
+    {"_View", PUSH, "F_ront", "1", StandardView, V4E_VIEW_FRONT},
+    {"_View", PUSH, "_Back", "<Control>1", StandardView, V4E_VIEW_BACK},
+    {"_View", PUSH, "R_ight", "3", StandardView, V4E_VIEW_RIGHT},
+    {"_View", PUSH, "_Left", "<Control>3", StandardView, V4E_VIEW_LEFT},
+    {"_View", PUSH, "_Top", "7", StandardView, V4E_VIEW_TOP},
+    {"_View", PUSH, "Botto_m", "<Control>7", StandardView, V4E_VIEW_BOTTOM},
+    {"_View", PUSH, "_Corner", "9", StandardView, V4E_VIEW_CORNER},
+    {"_View", LINE},
+    {"_View", PUSH, "Switch Per_spective", "5", SwitchProjection},
+    {"_View", CHECKED, "Keep _Upright", "u", KeepUpright},
+    {"_View", LINE},
+    {"_View", CHECKED, "P_arts", "F9", ShowParts},
+    {"_View", CHECK, "C_onsole", "F4", ShowConsole},
+
+    {"_Display/_Draw As", CHOICE, "_Solid", "", DrawAs, V4E_RENDER_SOLID},
+    {"_Display/_Draw As", CHOICE, "Solid with _Edges", "e", DrawAs, V4E_RENDER_SOLIDWIREFRAME},
+    {"_Display/_Draw As", CHOICE, "Solid with _Outline", "", DrawAs, V4E_RENDER_SOLIDOUTLINE},
+    {"_Display/_Draw As", CHOICE, "_Transparent", "", DrawAs, V4E_RENDER_TRANSPARENT},
+    {"_Display/_Draw As", CHOICE, "_Wireframe", "", DrawAs, V4E_RENDER_WIREFRAME},
+    {"_Display/_Draw As", CHOICE, "_Hidden Lines", "", DrawAs, V4E_RENDER_HIDDENWIREFRAME},
+    {"_Display/_Draw As", CHOICE, "_Illustration", "", DrawAs, V4E_RENDER_ILLUSTRATION},
+    {"_Display/_Draw As", CHOICE, "P_oints", "", DrawAs, V4E_RENDER_VERTICES},
+    {"_Display/_Draw As", CHOICE, "_Boxes", "", DrawAs, V4E_RENDER_BOUNDINGBOX},
+    {"_Display/_Lights", CHOICE, "_Headlamp", "", ChooseLights, V4E_LIGHTING_HEADLAMP},
+    {"_Display/_Lights", CHOICE, "From the _Model", "", ChooseLights, V4E_LIGHTING_FILE},
+    {"_Display/_Lights", CHOICE, "_White", "", ChooseLights, V4E_LIGHTING_WHITE},
+    {"_Display/_Lights", CHOICE, "_Day", "", ChooseLights, V4E_LIGHTING_DAY},
+    {"_Display/_Lights", CHOICE, "_Night", "", ChooseLights, V4E_LIGHTING_NIGHT},
+    {"_Display", PUSH, "_Background…", "", ChooseBackground},
+    {"_Display", LINE},
+    {"_Display", CHECK, "_Section", "s", ShowSection},
+    {"_Display", CHECK, "_Axes", "x", SwitchProperty, 0, L"showAxes"},
+    {"_Display", CHECK, "_Grid", "g", SwitchProperty, 0, L"showGrid"},
+    {"_Display", CHECKED, "Both Si_des of Faces", "", ShowBothSides},
+
+    {"_Tools", CHOICE, "_Turn", "t", ChooseTool, 0, L"Rotate",
+     "Drag to turn. The right button or the wheel zooms, the middle button pans."},
+    {"_Tools", CHOICE, "_Pan", "p", ChooseTool, 0, L"Pan",
+     "Drag to move the picture."},
+    {"_Tools", CHOICE, "_Zoom", "z", ChooseTool, 0, L"Zoom",
+     "Drag up to come nearer, down to go away."},
+    {"_Tools", CHOICE, "_Walk", "w", ChooseTool, 0, L"Walk",
+     "Drag up to walk on, sideways to turn. Shift steps aside, Ctrl looks up and down."},
+    {"_Tools", CHOICE, "_Measure", "m", ChooseTool, 0, L"Measure",
+     "Click two points, an edge or a circle. Esc begins again, Delete removes a measure."},
+    {"_Tools", LINE},
+    {"_Tools/W_hat to Measure", CHOICE, "What _Fits", "", ChooseMeasure, 0},
+    {"_Tools/W_hat to Measure", CHOICE, "_Point to Point", "", ChooseMeasure, 4},
+    {"_Tools/W_hat to Measure", CHOICE, "_Radius", "", ChooseMeasure, 2},
+    {"_Tools/W_hat to Measure", CHOICE, "_Angle", "", ChooseMeasure, 3},
+    {"_Tools/_Units", CHOICE, "_Millimetres", "", ChooseUnits, V4E_UNITS_MILLIMETRES},
+    {"_Tools/_Units", CHOICE, "M_etres", "", ChooseUnits, V4E_UNITS_METRES},
+    {"_Tools/_Units", CHOICE, "_Inches", "", ChooseUnits, V4E_UNITS_INCHES},
+    {"_Tools/_Snap To", CHECKED, "_Points", "", SwitchSnap, 0, L"SnapPoints3D"},
+    {"_Tools/_Snap To", CHECKED, "_Edges", "", SwitchSnap, 0, L"SnapEdges3D"},
+    {"_Tools/_Snap To", CHECKED, "_Circles", "", SwitchSnap, 0, L"SnapArcs3D"},
+
+    {"_Parts", PUSH, "_Hide or Show", "h", HideOrShow},
+    {"_Parts", PUSH, "Show _Only This", "o", ShowOnly},
+    {"_Parts", PUSH, "Show _All", "a", ShowAll},
+
+    {"_Animation", CHECK, "_Play", "space", Play},
+    {"_Animation", LINE},
+    {"_Animation", CHOICE, "_Again and Again", "", ChooseLoop, V4E_PLAY_LOOP},
+    {"_Animation", CHOICE, "There _and Back", "", ChooseLoop, V4E_PLAY_PINGPONG},
+    {"_Animation", CHOICE, "On_ce", "", ChooseLoop, V4E_PLAY_OFF},
+
+    {"_Help", PUSH, "_Keys and Mouse", "F1", ExplainKeys, 0, L"", nullptr, true},
+};
+// clang-format on
+
+constexpr const char* toolBar[] = {"_Open…",   nullptr, "_Turn",    "_Pan",    "_Zoom", "_Walk",
+                                   "_Measure", nullptr, "_Fit All", "_Section"};

@@ -1,0 +1,272 @@
+// Models, scripts and pictures in files. The runtime works inside the host's call, so the window
+// lives only while the stream is read: each Read moves the bar and handles what the user does.
+#include "Commands.h"
+#include "Viewer.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+namespace
+{
+
+GtkWidget *progress, *stopButton;
+bool isLoading = false, isStopped = false;
+
+class FileStream : public V4CRuntimeStream
+{
+public:
+    // Null, with errno, when the file can't be opened.
+    static FileStream* Open(const std::string& path, const char* mode)
+    {
+        FILE* const file = std::fopen(path.c_str(), mode);
+        return file ? new FileStream(file, path) : nullptr;
+    }
+
+    int AddRef() override { return ++references; }
+    int Release() override
+    {
+        const int left = --references;
+        if (!left)
+            delete this;
+        return left;
+    }
+    const wchar_t* GetTypeText() override { return name.c_str(); }
+    int Read(void* buffer, int length) override
+    {
+        if (isLoading) {
+            const int64_t size = GetSize();
+            gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress),
+                                          size ? double(GetPosition()) / double(size) : 0);
+            while (gtk_events_pending())
+                gtk_main_iteration_do(FALSE);
+        }
+        return isStopped ? -1 : static_cast<int>(std::fread(buffer, 1, length, file));
+    }
+    int Write(const void* buffer, int length) override
+    {
+        const size_t written = std::fwrite(buffer, 1, length, file);
+        hasFailed |= written != size_t(length);
+        return static_cast<int>(written);
+    }
+    int64_t Seek(int64_t offset, int origin) override
+    {
+        return fseeko(file, offset, origin) == 0 ? GetPosition() : -1;
+    }
+    int64_t GetPosition() override { return ftello(file); }
+    int64_t GetSize() override
+    {
+        const int64_t place = GetPosition();
+        fseeko(file, 0, SEEK_END);
+        const int64_t size = GetPosition();
+        fseeko(file, place, SEEK_SET);
+        return size;
+    }
+
+    // Whether all that was written has reached the file.
+    bool Finish() { return std::fflush(file) == 0 && !hasFailed; }
+
+private:
+    FileStream(FILE* file, const std::string& path)
+        : file(file), name(Wide(std::unique_ptr<char, decltype(&g_free)>(
+                                    g_filename_display_basename(path.c_str()), g_free)
+                                    .get()))
+    {
+    }
+    ~FileStream() override { std::fclose(file); }
+
+    FILE* const file;
+    const std::wstring name;
+    int references = 1;
+    bool hasFailed = false;
+};
+
+struct Closer {
+    void operator()(FileStream* stream) const { stream->Release(); }
+};
+using Stream = std::unique_ptr<FileStream, Closer>;
+
+std::string NameOf(const std::string& path)
+{
+    char* const name = g_filename_display_basename(path.c_str());
+    const std::string copy = name;
+    g_free(name);
+    return copy;
+}
+
+Stream OpenStream(const std::string& path, const char* mode, std::string& error)
+{
+    Stream stream(g_file_test(path.c_str(), G_FILE_TEST_IS_DIR) ? (errno = EISDIR, nullptr)
+                                                                : FileStream::Open(path, mode));
+    if (!stream)
+        error = NameOf(path) + " can't be opened: " + std::strerror(errno) + ".";
+    return stream;
+}
+
+void SetLoading(bool on)
+{
+    isLoading = on;
+    ShowWidget(progress, on);
+    ShowWidget(stopButton, on);
+    // The grab leaves nothing to press but Stop.
+    (on ? gtk_grab_add : gtk_grab_remove)(stopButton);
+    if (on)
+        gtk_widget_grab_focus(stopButton);
+}
+
+} // namespace
+
+bool IsLoading() { return isLoading; }
+void StopLoading() { isStopped = true; }
+
+Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error)
+{
+    const Stream stream = OpenStream(path, "rb", error);
+    if (!stream)
+        return Loading::Failed;
+    V4CConversionSettings settings;
+    const bool isKnown = instance->LoadObject(stream.get(), add, &settings);
+    if (isStopped)
+        return Loading::Stopped;
+    if (isKnown && settings.status != 2)
+        return Loading::Done;
+    error = NameOf(path) + (isKnown ? " has nothing to show. Perhaps it is damaged."
+                                    : " isn't a 3D model that the viewer can read.");
+    return Loading::Failed;
+}
+
+void OpenFile(const std::string& path, bool add)
+{
+    if (isLoading)
+        return;
+    add = add && model;
+    V4CRuntimeInstance* const instance = add ? model : NewInstance();
+    if (!instance)
+        return Complain("There is no memory for another model.");
+    Complain("");
+    Tell("Opening " + NameOf(path) + ". Esc stops it.");
+    isStopped = false;
+    SetLoading(true);
+    std::string error;
+    const Loading result = Load(instance, path, add, error);
+    SetLoading(false);
+    Tell("");
+    if (result != Loading::Done) {
+        if (!add) // the old model is still there
+            V4CRetireInstanceRT(instance);
+        return result == Loading::Stopped ? Tell("Stopped. Nothing has changed.") : Complain(error);
+    }
+    if (!add) {
+        SetTitle(NameOf(path));
+        Show(instance);
+        LookFrom(instance, V4E_VIEW_NONE); // the tools wait for a first camera
+        RepeatChoices();
+    }
+    EnableCommands();
+    FillParts();
+    FillAnimation();
+    if (!add)
+        Choose("_Turn"); // a new instance has no tool yet
+    FocusView();
+}
+
+bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
+{
+    const Stream stream = OpenStream(path, "rb", error);
+    if (!stream)
+        return false;
+    isStopped = false;
+    return instance->RunScript(stream.get(), false, 0);
+}
+
+bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,
+                 std::string& error)
+{
+    std::vector<unsigned char> pixels(size_t(width) * height * 4);
+    V4CPixelBuffer buffer;
+    buffer.width = width;
+    buffer.height = height;
+    buffer.rowBytes = width * 4;
+    buffer.pixels = pixels.data();
+    instance->RenderToPixelBuffer(buffer);
+    GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
+                                                        width, height, width * 4, nullptr, nullptr);
+    const bool isJpeg = path.ends_with(".jpg") || path.ends_with(".jpeg");
+    GError* failure = nullptr;
+    gdk_pixbuf_save(picture, path.c_str(), isJpeg ? "jpeg" : "png", &failure, nullptr);
+    g_object_unref(picture);
+    if (failure) {
+        error = failure->message;
+        g_error_free(failure);
+    }
+    return error.empty();
+}
+
+GtkWidget* MakeProgress()
+{
+    GtkWidget* const box = gtk_hbox_new(FALSE, 6);
+    progress = gtk_progress_bar_new();
+    stopButton = gtk_button_new_with_label("Stop");
+    g_signal_connect(stopButton, "clicked", G_CALLBACK(StopLoading), nullptr);
+    gtk_box_pack_start(GTK_BOX(box), Hidden(progress), FALSE, FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(box), Hidden(stopButton), FALSE, FALSE, 0);
+    return box;
+}
+
+// --- Commands
+
+void Open(const COMMAND&, bool)
+{
+    if (const std::string path = ChooseFile("Open a Model"); !path.empty())
+        OpenFile(path, false);
+}
+
+void Add(const COMMAND&, bool)
+{
+    if (const std::string path = ChooseFile("Add a Model"); !path.empty())
+        OpenFile(path, true);
+}
+
+void SaveModel(const COMMAND&, bool)
+{
+    const std::string path = ChooseFile("Save the Model: glb, dae, obj, stl or ply", "model.glb");
+    if (path.empty())
+        return;
+    // Written beside the old file, which goes only when the new one is complete.
+    const std::string beside = path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
+    std::string error;
+    Stream stream = OpenStream(beside, "wb+", error);
+    if (!stream)
+        return Complain(error);
+    isStopped = false;
+    const bool isSaved = model->SaveObject(stream.get(), nullptr) && stream->Finish();
+    stream.reset();
+    if (!isSaved || std::rename(beside.c_str(), path.c_str()) != 0) {
+        std::remove(beside.c_str());
+        return Complain(NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl "
+                                       "or ply.");
+    }
+    Tell(NameOf(path) + " is saved.");
+}
+
+void SavePictureAs(const COMMAND&, bool)
+{
+    const std::string path = ChooseFile("Save a Picture: png or jpg", "model.png");
+    int width, height;
+    GetViewSize(width, height);
+    std::string error;
+    if (!path.empty() && !SavePicture(model, path, width, height, error))
+        Complain(error);
+}
+
+void RunScript(const COMMAND&, bool)
+{
+    const std::string path = ChooseFile("Run a Script");
+    std::string error;
+    if (!path.empty() && !RunFile(model, path, error))
+        Complain(error.empty() ? "The script failed. The console (F4) tells why." : error);
+    RefreshParts();
+    Redraw();
+}

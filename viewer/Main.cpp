@@ -1,0 +1,141 @@
+// The command line: a window, or with --output a picture without one.
+#include "Viewer.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+namespace
+{
+
+// The runtime looks for its modules where two variables say. They lie beside this program's folder
+// in the build tree, and in lib/TeruRT once it is installed.
+void FindModules()
+{
+    char* const program = g_file_read_link("/proc/self/exe", nullptr);
+    char* const folder = g_path_get_dirname(program ? program : "");
+    char* const above = g_path_get_dirname(folder);
+    const std::string build = std::string(above) + "/plug_ins3d";
+    const bool isBuildTree = g_file_test(build.c_str(), G_FILE_TEST_IS_DIR);
+    char* const top = g_path_get_dirname(above);
+    char* const name = g_path_get_basename(above);
+    const std::string libraries = std::string(above) + "/lib";
+    if (!g_getenv("DRAV_INSTALL_DIR")) {
+        g_setenv("DRAV_INSTALL_DIR", isBuildTree ? top : libraries.c_str(), TRUE);
+        g_setenv("DRAV_CONFIG", isBuildTree ? name : "TeruRT", TRUE);
+    }
+    for (char* text : {program, folder, above, top, name})
+        g_free(text);
+}
+
+struct OPTIONS {
+    char* output = nullptr;
+    char* size = nullptr;
+    char* view = nullptr;
+    char* script = nullptr;
+    double time = 0;
+    char** models = nullptr;
+};
+
+struct NAMEDVIEW {
+    const char* name;
+    int view;
+};
+constexpr NAMEDVIEW views[] = {{"left", V4E_VIEW_LEFT},     {"right", V4E_VIEW_RIGHT},
+                               {"top", V4E_VIEW_TOP},       {"bottom", V4E_VIEW_BOTTOM},
+                               {"back", V4E_VIEW_BACK},     {"front", V4E_VIEW_FRONT},
+                               {"corner", V4E_VIEW_CORNER}, {"fit", V4E_VIEW_NONE}};
+
+OPTIONS ReadOptions(int& count, char**& arguments)
+{
+    OPTIONS options;
+    GOptionEntry entries[] = {
+        {"output", 'o', 0, G_OPTION_ARG_FILENAME, &options.output,
+         "Save a picture (png or jpg) and open no window", "PICTURE"},
+        {"size", 0, 0, G_OPTION_ARG_STRING, &options.size, "Of the picture; 1280x800", "WxH"},
+        {"view", 0, 0, G_OPTION_ARG_STRING, &options.view,
+         "front, back, left, right, top, bottom, corner or fit", "NAME"},
+        {"time", 0, 0, G_OPTION_ARG_DOUBLE, &options.time, "Into the animation", "SECONDS"},
+        {"script", 0, 0, G_OPTION_ARG_FILENAME, &options.script, "Run it once the model is there",
+         "FILE"},
+        {G_OPTION_REMAINING, 0, 0, G_OPTION_ARG_FILENAME_ARRAY, &options.models, nullptr,
+         "[MODEL...]"},
+        {}};
+    GError* error = nullptr;
+    if (!gtk_init_with_args(&count, &arguments, "- shows 3D models", entries, nullptr, &error)) {
+        g_printerr("%s\n", error ? error->message : "There is no display.");
+        std::exit(1);
+    }
+    return options;
+}
+
+// False, with words, when an option makes no sense.
+bool Apply(const OPTIONS& options, V4CRuntimeInstance* instance, std::string& error)
+{
+    if (options.script && !RunFile(instance, options.script, error)) {
+        if (error.empty())
+            error = "The script failed.";
+        return false;
+    }
+    if (options.time != 0) {
+        V4CPlayState state;
+        state.mode = V4E_PLAY_LOOP;
+        instance->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
+        instance->TimeStep(1); // the clock starts here
+        instance->TimeStep(1 + static_cast<unsigned long>(options.time * 1000));
+        state.mode = V4E_PLAY_OFF;
+        instance->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
+    }
+    if (!options.view)
+        return true;
+    for (const NAMEDVIEW& view : views)
+        if (std::string(options.view) == view.name) {
+            LookFrom(instance, view.view);
+            return true;
+        }
+    error = std::string("There is no view called ") + options.view + ".";
+    return false;
+}
+
+int Paint(const OPTIONS& options)
+{
+    int width = 1280, height = 800;
+    if (options.size && (std::sscanf(options.size, "%dx%d", &width, &height) != 2 || width < 1 ||
+                         height < 1 || width > 16384 || height > 16384)) {
+        g_printerr("--size takes a width and a height, such as 1280x800.\n");
+        return 1;
+    }
+    V4CRuntimeInstance* const instance = NewInstance();
+    std::string error = instance ? "" : "There is no memory.";
+    if (instance)
+        instance->SetViewport(nullptr, 0, 0, width, height, width, height, 0, 0, 0, 0);
+    bool isDone = instance;
+    for (char** path = options.models; isDone && path && *path; ++path)
+        isDone = Load(instance, *path, path != options.models, error) == Loading::Done;
+    isDone = isDone && Apply(options, instance, error) &&
+             SavePicture(instance, options.output, width, height, error);
+    V4CRetireInstanceRT(instance);
+    if (!isDone)
+        g_printerr("%s\n", error.c_str());
+    return isDone ? 0 : 1;
+}
+
+} // namespace
+
+int main(int count, char** arguments)
+{
+    const OPTIONS options = ReadOptions(count, arguments);
+    FindModules();
+    if (options.output)
+        return Paint(options);
+    MakeWindow();
+    for (char** path = options.models; path && *path && !IsClosing(); ++path)
+        OpenFile(*path, path != options.models);
+    std::string error;
+    if (model && !Apply(options, model, error))
+        Complain(error);
+    if (!IsClosing())
+        gtk_main();
+    V4CRetireInstanceRT(std::exchange(model, nullptr));
+    return 0;
+}

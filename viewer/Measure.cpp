@@ -1,0 +1,156 @@
+// What the measure tool asks its host: units, texts, preferences, and the outlines of letters.
+#include "Commands.h"
+#include "Viewer.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <vector>
+
+namespace
+{
+
+struct UNIT {
+    int unit;
+    const char16_t* label;
+};
+constexpr UNIT units[] = {
+    {V4E_UNITS_MILLIMETRES, u"mm"}, {V4E_UNITS_METRES, u"m"}, {V4E_UNITS_INCHES, u"in"}};
+
+const UNIT* unit = units;
+int mode = 0;
+std::map<std::wstring, bool> snaps; // preferences that were switched
+
+bool GetSettings(V4CMeasureSettings* settings, void*)
+{
+    settings->units = unit->unit;
+    settings->mode = mode;
+    settings->addLabel = true;
+    std::char_traits<char16_t>::copy(settings->unitsLabel, unit->label,
+                                     std::char_traits<char16_t>::length(unit->label) + 1);
+    std::char_traits<char16_t>::copy(settings->degreesLabel, u"°", 2);
+    std::strcpy(settings->decimalPoint, ".");
+    return true;
+}
+
+bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, double*,
+                   unsigned long* integer, const wchar_t*, void*)
+{
+    const auto snap = snaps.find(key);
+    if (type != V4E_PREFERENCE_BOOL || snap == snaps.end())
+        return false; // the runtime has its own
+    *integer = snap->second;
+    return true;
+}
+
+bool ShowValue(V4EMeasureType type, double value, double x, double y, double z, double, double,
+               double, bool, void*)
+{
+    static const std::map<V4EMeasureType, const char*> names{{V4E_MEASURE_DISTANCE, "Distance"},
+                                                             {V4E_MEASURE_RADIUS, "Radius"},
+                                                             {V4E_MEASURE_ANGLE, "Angle"}};
+    const auto name = names.find(type);
+    if (name == names.end())
+        return true;
+    std::string label = "°";
+    if (type != V4E_MEASURE_ANGLE) {
+        label = " ";
+        label.append(unit->label, unit->label + std::char_traits<char16_t>::length(unit->label));
+    }
+    char text[200];
+    int length = std::snprintf(text, sizeof text, "%s %.4g%s", name->second, value, label.c_str());
+    if (type == V4E_MEASURE_DISTANCE)
+        std::snprintf(text + length, sizeof text - length, "   x %.4g, y %.4g, z %.4g", x, y, z);
+    Tell(text);
+    return true;
+}
+
+// The outlines of a text: a thousand units to the letter's height, y up.
+unsigned GetOutlines(const short* text, const short* font, void*& points, void*& operations, void*)
+{
+    constexpr double HEIGHT = 1000;
+    constexpr short FIRSTCONTOUR = 0x80; // the others lie beside or in it
+    static std::vector<double> outline;
+    static std::vector<short> steps;
+    const auto toUtf8 = [](const short* units) {
+        char* const bytes = units ? g_utf16_to_utf8(reinterpret_cast<const gunichar2*>(units), -1,
+                                                    nullptr, nullptr, nullptr)
+                                  : nullptr;
+        const std::string copy = bytes ? bytes : "";
+        g_free(bytes);
+        return copy;
+    };
+    outline.clear();
+    steps.clear();
+    cairo_surface_t* const surface = cairo_image_surface_create(CAIRO_FORMAT_A8, 1, 1);
+    cairo_t* const pen = cairo_create(surface);
+    const std::string family = toUtf8(font);
+    cairo_select_font_face(pen, family.empty() ? "Sans" : family.c_str(), CAIRO_FONT_SLANT_NORMAL,
+                           CAIRO_FONT_WEIGHT_NORMAL);
+    cairo_set_font_size(pen, HEIGHT);
+    cairo_text_path(pen, toUtf8(text).c_str());
+    cairo_path_t* const path = cairo_copy_path(pen);
+    for (int i = 0; i < path->num_data; i += path->data[i].header.length) {
+        const cairo_path_data_t* const data = &path->data[i];
+        const int count = data->header.length - 1;
+        const bool isLast = i + data->header.length >= path->num_data;
+        if (data->header.type == CAIRO_PATH_CLOSE_PATH ||
+            (isLast && data->header.type == CAIRO_PATH_MOVE_TO))
+            continue; // contours are closed anyway, and the pen's last place is none
+        for (int point = 1; point <= count; ++point) {
+            outline.push_back(data[point].point.x);
+            outline.push_back(-data[point].point.y);
+        }
+        switch (data->header.type) {
+        case CAIRO_PATH_MOVE_TO:
+            steps.push_back(steps.empty() ? FIRSTCONTOUR : 0);
+            break;
+        case CAIRO_PATH_LINE_TO:
+            steps.push_back(1);
+            break;
+        default:
+            steps.insert(steps.end(), {2, 0, 0});
+        }
+    }
+    cairo_path_destroy(path);
+    cairo_destroy(pen);
+    cairo_surface_destroy(surface);
+    points = outline.data();
+    operations = steps.data();
+    return unsigned(steps.size());
+}
+
+} // namespace
+
+void SetMeasureHandlers(V4CRuntimeInstance* instance)
+{
+    instance->SetMeasureQuerySettingsHandler(GetSettings, nullptr);
+    instance->SetApplicationPreferenceQueryHandler(GetPreference, nullptr);
+    instance->SetMeasureUpdateEventHandler(ShowValue, nullptr);
+    instance->SetTextOutlineHandler(GetOutlines, nullptr);
+}
+
+// --- Commands
+
+void ChooseMeasure(const COMMAND& command, bool)
+{
+    mode = command.value;
+    if (model)
+        model->MeasureSettingsChangeEvent();
+}
+
+void ChooseUnits(const COMMAND& command, bool)
+{
+    unit = std::find_if(units, std::end(units) - 1,
+                        [&](const UNIT& row) { return row.unit == command.value; });
+    if (model)
+        model->MeasureSettingsChangeEvent();
+}
+
+void SwitchSnap(const COMMAND& command, bool on)
+{
+    snaps[command.name] = on;
+    if (model)
+        model->PreferencesChangeEvent();
+}

@@ -1,0 +1,243 @@
+// The tree of parts. A row keeps the node's handle and asks the runtime for all else.
+#include "Commands.h"
+#include "Viewer.h"
+
+#include <vector>
+
+namespace
+{
+
+GtkWidget *side, *tree, *details;
+std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
+bool isFilling = false;
+
+int GetInt(void* node, V4ENodeParam param)
+{
+    int value = 0;
+    return model->GetNodeParam(node, param, &value) == 0 ? value : 0;
+}
+
+void SetInt(void* node, V4ENodeParam param, int value, bool recursive)
+{
+    model->SetNodeParam(node, param, &value, recursive);
+    gtk_widget_queue_draw(tree);
+    Redraw();
+}
+
+std::string NameOf(void* node)
+{
+    wchar_t name[256] = {};
+    model->GetNodeParam(node, V4E_NODE_WIDENAME, name);
+    return *name ? Narrow(name) : "(no name)";
+}
+
+std::vector<void*> ListNodes()
+{
+    std::vector<void*> nodes(size_t(model->GetNumNodes()));
+    for (size_t i = 0; i < nodes.size(); ++i)
+        nodes[i] = model->GetNthNode(long(i));
+    return nodes;
+}
+
+void* NodeAt(GtkTreeModel* rows, GtkTreeIter* row)
+{
+    void* node;
+    gtk_tree_model_get(rows, row, 0, &node, -1);
+    return node;
+}
+
+// --- The cells
+
+void DrawPart(GtkTreeViewColumn*, GtkCellRenderer* cell, GtkTreeModel* rows, GtkTreeIter* row,
+              void*)
+{
+    if (IsLoading()) // the nodes may be about to go
+        return;
+    void* const node = NodeAt(rows, row);
+    const bool isVisible = GetInt(node, V4E_NODE_VISIBLE);
+    if (GTK_IS_CELL_RENDERER_TOGGLE(cell))
+        g_object_set(cell, "active", isVisible, nullptr);
+    else
+        g_object_set(cell, "text", NameOf(node).c_str(), "foreground-gdk",
+                     &gtk_widget_get_style(tree)->text_aa[GTK_STATE_NORMAL], "foreground-set",
+                     !isVisible, nullptr);
+}
+
+void PartTicked(GtkCellRendererToggle*, char* path, void*)
+{
+    GtkTreeModel* const rows = gtk_tree_view_get_model(GTK_TREE_VIEW(tree));
+    GtkTreeIter row;
+    gtk_tree_model_get_iter_from_string(rows, &row, path);
+    void* const node = NodeAt(rows, &row);
+    SetInt(node, V4E_NODE_VISIBLE, !GetInt(node, V4E_NODE_VISIBLE), true);
+}
+
+int CountFaces(void* top)
+{
+    int faces = 0;
+    for (std::vector<void*> open{top}; !open.empty();) {
+        void* const node = open.back();
+        open.pop_back();
+        faces += GetInt(node, V4E_NODE_FACECOUNT);
+        for (long i = model->GetNumChildren(node); i-- > 0;)
+            open.push_back(model->GetNthChild(node, i));
+    }
+    return faces;
+}
+
+void PartChosen(GtkTreeSelection*, void*)
+{
+    if (isFilling || !model)
+        return;
+    int off = 0;
+    model->SetNodeParam(model->GetSceneRoot(), V4E_NODE_SELECTED, &off, true);
+    void* const part = ChosenPart();
+    std::string text;
+    if (part) {
+        SetInt(part, V4E_NODE_SELECTED, 1, false);
+        double size[3] = {};
+        model->GetNodeParam(part, V4E_NODE_SIZE, size);
+        char* const words = g_strdup_printf("%d faces\n%.4g x %.4g x %.4g", CountFaces(part),
+                                            size[0], size[1], size[2]);
+        text = words;
+        g_free(words);
+    }
+    gtk_label_set_text(GTK_LABEL(details), text.c_str());
+    Redraw();
+}
+
+} // namespace
+
+void FillParts()
+{
+    isFilling = true;
+    GtkTreeStore* const rows = gtk_tree_store_new(1, G_TYPE_POINTER);
+    shownNodes = ListNodes();
+    struct OPEN {
+        void* node;
+        GtkTreeIter row;
+    };
+    std::vector<OPEN> open{{model->GetSceneRoot(), {}}};
+    while (!open.empty()) {
+        OPEN above = open.back();
+        open.pop_back();
+        const bool isTop = above.node == model->GetSceneRoot();
+        for (long i = 0, count = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY);
+             i < count; ++i) {
+            OPEN part{model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY), {}};
+            gtk_tree_store_append(rows, &part.row, isTop ? nullptr : &above.row);
+            gtk_tree_store_set(rows, &part.row, 0, part.node, -1);
+            open.push_back(part);
+        }
+    }
+    gtk_tree_view_set_model(GTK_TREE_VIEW(tree), GTK_TREE_MODEL(rows));
+    g_object_unref(rows);
+    if (shownNodes.size() < 1000)
+        gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
+    gtk_label_set_text(GTK_LABEL(details), "");
+    isFilling = false;
+}
+
+void RefreshParts()
+{
+    if (ListNodes() != shownNodes)
+        FillParts();
+    gtk_widget_queue_draw(tree);
+}
+
+void* ChosenPart()
+{
+    GtkTreeSelection* const selection = gtk_tree_view_get_selection(GTK_TREE_VIEW(tree));
+    GtkTreeModel* rows;
+    GtkTreeIter row;
+    return gtk_tree_selection_get_selected(selection, &rows, &row) ? NodeAt(rows, &row) : nullptr;
+}
+
+void ChoosePart(void* node)
+{
+    struct SEARCH {
+        void* node;
+        bool isFound;
+    } search{node, false};
+    GtkTreeSelection* const selection = gtk_tree_view_get_selection(GTK_TREE_VIEW(tree));
+    if (node)
+        gtk_tree_model_foreach(
+            gtk_tree_view_get_model(GTK_TREE_VIEW(tree)),
+            [](GtkTreeModel* rows, GtkTreePath* path, GtkTreeIter* row, void* data) -> gboolean {
+                auto* const search = static_cast<SEARCH*>(data);
+                if (NodeAt(rows, row) != search->node)
+                    return FALSE;
+                search->isFound = true;
+                gtk_tree_view_expand_to_path(GTK_TREE_VIEW(tree), path);
+                gtk_tree_view_set_cursor(GTK_TREE_VIEW(tree), path, nullptr, FALSE);
+                gtk_tree_view_scroll_to_cell(GTK_TREE_VIEW(tree), path, nullptr, FALSE, 0, 0);
+                return TRUE;
+            },
+            &search);
+    if (!search.isFound)
+        gtk_tree_selection_unselect_all(selection);
+}
+
+GtkWidget* MakeParts()
+{
+    tree = gtk_tree_view_new();
+    gtk_tree_view_set_headers_visible(GTK_TREE_VIEW(tree), FALSE);
+    gtk_tree_view_set_enable_search(GTK_TREE_VIEW(tree), FALSE); // letters are commands
+    GtkTreeViewColumn* const column = gtk_tree_view_column_new();
+    GtkCellRenderer* const tick = gtk_cell_renderer_toggle_new();
+    GtkCellRenderer* const name = gtk_cell_renderer_text_new();
+    // With one active cell in the column, a click on the name would change the tick.
+    g_object_set(name, "mode", GTK_CELL_RENDERER_MODE_ACTIVATABLE, nullptr);
+    for (GtkCellRenderer* cell : {tick, name}) {
+        gtk_tree_view_column_pack_start(column, cell, FALSE);
+        gtk_tree_view_column_set_cell_data_func(column, cell, DrawPart, nullptr, nullptr);
+    }
+    gtk_tree_view_append_column(GTK_TREE_VIEW(tree), column);
+    g_signal_connect(tick, "toggled", G_CALLBACK(PartTicked), nullptr);
+    g_signal_connect(tree, "row-activated", G_CALLBACK(+[] { Choose("Fit _Part"); }), nullptr);
+    g_signal_connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)), "changed",
+                     G_CALLBACK(PartChosen), nullptr);
+
+    details = gtk_label_new("");
+    gtk_misc_set_alignment(GTK_MISC(details), 0, 0);
+    gtk_misc_set_padding(GTK_MISC(details), 6, 4);
+    side = gtk_vbox_new(FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(side), Scrolled(tree), TRUE, TRUE, 0);
+    gtk_box_pack_start(GTK_BOX(side), details, FALSE, FALSE, 0);
+    return side;
+}
+
+// --- Commands
+
+void ShowParts(const COMMAND&, bool on) { ShowWidget(side, on); }
+
+// A camera is looked through.
+void FitPart(const COMMAND&, bool)
+{
+    void* const part = ChosenPart();
+    if (part && model->IsNodeTypeOf(part, V4E_FILTER_CAMERA))
+        LookThrough(part);
+    else if (part)
+        model->ZoomToNode(part);
+    Redraw();
+}
+
+void HideOrShow(const COMMAND&, bool)
+{
+    if (void* const part = ChosenPart())
+        SetInt(part, V4E_NODE_VISIBLE, !GetInt(part, V4E_NODE_VISIBLE), true);
+}
+
+// What encloses the part must be visible too.
+void ShowOnly(const COMMAND&, bool)
+{
+    void* const part = ChosenPart();
+    if (!part)
+        return;
+    SetInt(model->GetSceneRoot(), V4E_NODE_VISIBLE, 0, true);
+    SetInt(part, V4E_NODE_VISIBLE, 1, true);
+    for (void* above = part; above; above = model->GetParent(above))
+        SetInt(above, V4E_NODE_VISIBLE, 1, false);
+}
+
+void ShowAll(const COMMAND&, bool) { SetInt(model->GetSceneRoot(), V4E_NODE_VISIBLE, 1, true); }

@@ -1,0 +1,85 @@
+// What the viewer's files ask of each other. The viewer is an ordinary host: all it knows of models
+// it knows through V4CRuntime.h, so whatever it does, another application can do the same way.
+#pragma once
+#include "V4CRuntime.h"
+
+#include <gtk/gtk.h>
+
+#include <functional>
+#include <string>
+
+// --- Window: menus, bars and panes
+
+void MakeWindow();
+bool IsClosing();
+void Tell(const std::string& text);     // in the last line
+void Complain(const std::string& text); // in the bar above the view, until it is closed
+void SetTitle(const std::string& text);
+void ShowWidget(GtkWidget* widget, bool on);
+void EnableCommands();                     // those that have something to work on
+void SetCheck(const char* label, bool on); // ticks a command without running it
+bool IsChecked(const char* label);
+void RepeatChoices();           // how models are shown, for a new instance
+void Choose(const char* label); // runs a command, as if the menu had been used
+std::string ChooseFile(const char* title, const char* newName = nullptr); // empty: cancelled
+GtkWidget* Scrolled(GtkWidget* child);
+GtkWidget* Hidden(GtkWidget* widget); // ready to be shown, but not yet
+void FocusView();
+
+// --- View: an instance of the runtime in a widget
+
+extern V4CRuntimeInstance* model; // the instance that is shown; null before the first model
+GtkWidget* MakeView();
+void GetViewSize(int& width, int& height);
+V4CRuntimeInstance* NewInstance();                 // with the callbacks of this program
+void Show(V4CRuntimeInstance* instance);           // in place of the shown one, which ends
+void Redraw();                                     // with the next frame
+bool ViewKey(const GdkEventKey* event, bool down); // true: it moved the camera
+
+// --- Load and save
+
+enum class Loading { Done, Stopped, Failed };
+// Reads a file into the instance; what went wrong is said in words.
+Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error);
+void OpenFile(const std::string& path, bool add); // in the window, with progress and Stop
+bool IsLoading();
+void StopLoading();
+GtkWidget* MakeProgress();
+bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,
+                 std::string& error);
+bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
+
+// --- Camera: moves the camera record. Distances are shares of the view's size.
+
+void Turn(double right, double down); // radians
+void Pan(double right, double down);
+void Zoom(double factor);                                      // above 1: nearer
+void LookFrom(V4CRuntimeInstance* instance, int standardView); // the whole model fits
+void LookThrough(void* cameraNode);
+
+// --- Parts: the tree
+
+GtkWidget* MakeParts();
+void FillParts();    // after a model has come
+void RefreshParts(); // after a script may have changed the nodes
+void* ChosenPart();
+void ChoosePart(void* node); // null: none
+
+// --- Section, animation, console and measuring
+
+GtkWidget* MakeSection();
+void RefreshSection(); // the runtime or a script has changed it
+GtkWidget* MakeAnimation();
+void FillAnimation();
+void ShowTime(); // while it plays
+GtkWidget* MakeConsole();
+void Print(const std::string& text);
+std::string Evaluate(const std::string& script);  // its value as text
+double EvaluateNumber(const std::string& script); // 0 when it has none
+void SetMeasureHandlers(V4CRuntimeInstance* instance);
+
+// --- Texts: GTK's are UTF-8, the runtime's are wide
+
+std::wstring Wide(const std::string& text);
+std::string Narrow(const wchar_t* text);
+std::string ScriptNumber(double value); // with a point, whatever the language
