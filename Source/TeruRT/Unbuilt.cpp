@@ -86,11 +86,6 @@ WEAK auto V4CWqVector3Owned::Set3(const POINT3D &) -> bool { Unbuilt(); return {
 WEAK auto V4CWqVector3Owned::Get3(POINT3D &) const -> bool { Unbuilt(); return {}; }
 
 
-// --- V4CMeasureCommandState
-WEAK auto V4CMeasureCommandState::process_angular_mode(V4CSnap *, bool) -> void { Unbuilt(); }
-WEAK auto V4CMeasureCommandState::angular_dim(V4CSnap *, bool) -> float { Unbuilt(); return {}; }
-WEAK auto V4CMeasureCommandState::angular_markup(bool, const POINT3D &, const POINT3D &, const POINT3D &, const POINT3D &, POINT3D &, const POINT3D &, float, V4EEditType, POINT3D) -> void { Unbuilt(); }
-
 // --- V4CTeruInstance
 WEAK auto V4CTeruInstance::TimeStep(unsigned long) -> bool { Unbuilt(); return {}; }
 WEAK auto V4CTeruInstance::MenuEvent(const wchar_t *, bool) -> void { Unbuilt(); }

@@ -4,60 +4,15 @@
 #include <chrono>
 #include <cmath>
 
-#include "GCore.h"
-#include "MeasuringView.h"
-#include "Tools/V4CMeasureCommandState.h"
-#include "Tools/V4CSnapObserver.h"
+#include "PickingView.h"
 
 namespace
 {
 
-using SNAP = std::shared_ptr<V4CSnap>;
 using COMMAND = V4CMeasureCommandState;
 
-SNAP Point(const POINT3D& point)
+class EdgeMeasure : public PickingView
 {
-    return std::make_shared<V4CFreePoint>(point, nullptr, POINT3D(0, 0, 1), point);
-}
-
-SNAP Line(const POINT3D& start, const POINT3D& end)
-{
-    auto geometry = std::make_unique<V4CSnapGeometry>();
-    geometry->mStart = start;
-    geometry->mEnd = end;
-    return std::make_shared<V4CEdgeSnap>(std::move(geometry), nullptr, (start + end) * 0.5f,
-                                         POINT3D(0, 0, 1));
-}
-
-SNAP Circle(const POINT3D& centre, float radius, const POINT3D& normal = {0, 0, 1})
-{
-    auto geometry = std::make_unique<V4CSnapGeometry>();
-    geometry->mKind = V4CSnapGeometry::kCircularArc;
-    geometry->mCenter = centre;
-    geometry->mNormal = normal;
-    geometry->mRadius = radius;
-    geometry->mPolyline = {centre + POINT3D(radius, 0, 0), centre + POINT3D(0, radius, 0)};
-    return std::make_shared<V4CEdgeSnap>(std::move(geometry), nullptr, centre, normal);
-}
-
-class EdgeMeasure : public MeasuringView
-{
-protected:
-    EdgeMeasure()
-    {
-        snaps->SetActive(true);
-        state.mAddMarkup = true;
-    }
-
-    void Pick(const SNAP& snap)
-    {
-        if (!state.mFirstSnap)
-            state.mFirstSnap = snap->Copy();
-        snaps->AddSnap(snap->Copy());
-    }
-
-    V4CSnapObserver* const snaps = instance->GetSnapObserver();
-    COMMAND state{instance, context, scene};
 };
 
 constexpr int NOTHING = -1;
@@ -70,6 +25,7 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
         return Line({0, 1, 0},
                     {2 * std::cos(degrees * DEGREE), 1 + 2 * std::sin(degrees * DEGREE), 0});
     };
+    const POINT3D along = POINT3D(2, 1, 2) / 3, across = POINT3D(-2, 2, 1) / 3;
     const struct {
         const char* name;
         SNAP first, second;
@@ -80,7 +36,10 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
         {"the same edge", edge, edge, 0, V4E_MEASURE_DISTANCE, 2},
         {"the same edge, turned", edge, Line({2, 0, 0}, {0, 0, 0}), 1, V4E_MEASURE_DISTANCE, 2},
         {"parallel edges", edge, Line({2, 1, 0}, {0, 1, 0}), 0, V4E_MEASURE_DISTANCE, 1},
-        {"almost parallel edges", edge, tilted(0.9f), 0, V4E_MEASURE_DISTANCE, 1},
+        {"almost parallel edges", edge, tilted(0.9f), 0, V4E_MEASURE_DISTANCE,
+         std::cos(0.9f * DEGREE)},
+        {"parallel edges that don't lie side by side", Line({0, 0, 0}, along * 20),
+         Line(across * 10 + along * 50, across * 10 + along * 80), 0, V4E_MEASURE_DISTANCE, 10},
         {"crossing edges as distances", edge, tilted(45), 1, V4E_MEASURE_DISTANCE,
          std::hypot(1 - std::sqrt(0.5), 1 + std::sqrt(0.5))},
         {"a point beside an edge", Point({1, 1, 0}), edge, 0, V4E_MEASURE_DISTANCE, 1},
@@ -116,6 +75,7 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
                 EXPECT_EQ(reports[0].completed, !preview);
             }
             EXPECT_EQ(state.mMarkups.size(), type != NOTHING && !preview ? 1u : 0u);
+            EXPECT_EQ(snaps->NumberOfSnaps(), preview || type == NOTHING ? 1 : 2);
             state.ProcessReset(true);
             state.mMarkups.clear();
             snaps->SetActive(true);

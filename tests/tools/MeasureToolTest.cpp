@@ -9,6 +9,7 @@
 #include "Tools/V4CMeasureMarkup.h"
 #include "Tools/V4CSnapObserver.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace
@@ -161,6 +162,24 @@ TEST_F(MeasureTool, LendsTheMouseToTheNavigation)
         Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
         EXPECT_EQ(CurrentTool(), "Measure");
     }
+}
+
+TEST_F(MeasureTool, MeasuresAnglesAlsoAfterTheViewWasMoved)
+{
+    settings.mode = 3;
+    Choose(L"Measure");
+    Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+    Mouse(-1, 0.5f, PRESS | V4E_MOUSE_SHIFT);
+    Mouse(-1, 0.5f, V4E_MOUSE_UP);
+    Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+    Click(-1, 0.02f); // edges of the lower box
+    Click(-1.48f, 0.5f);
+    ASSERT_FALSE(reports.empty());
+    EXPECT_EQ(reports.back().type, V4E_MEASURE_ANGLE);
+    EXPECT_EQ(reports.back().value, 90);
+    EXPECT_EQ(std::count_if(reports.begin(), reports.end(), [](auto& r) { return r.completed; }),
+              1);
+    EXPECT_EQ(Measurements().size(), 1u);
 }
 
 TEST_F(MeasureTool, StartsAnewAfterEscape)

@@ -280,6 +280,13 @@ void V4CMeasureCommandState::ProcessSelection(float x, float y)
     }
 }
 
+void V4CMeasureCommandState::UndoPick()
+{
+    if (V4CSnapObserver* const snaps = mInstance->GetSnapObserver())
+        snaps->ProcessBackspace();
+    ProcessBackspace();
+}
+
 void V4CMeasureCommandState::ProcessBackspace()
 {
     Clear(PICKS);

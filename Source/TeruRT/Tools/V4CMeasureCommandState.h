@@ -45,6 +45,7 @@ public:
     void ProcessSelection(V4CSnap* snap);
     void ProcessSelection(float x, float y);
     void ProcessBackspace();
+    void UndoPick();      // the newest one measures nothing
     void ClearOverlays(); // previews and the marks of picks
     void ClearPreview();
 
@@ -67,7 +68,7 @@ public:
     void edge_edge(V4CSnap* snap, bool preview);
     void perpendicular_dim(V4CSnap* snap, bool preview, double distance);
     void process_angular_mode(V4CSnap* snap, bool preview);
-    float angular_dim(V4CSnap* snap, bool preview);
+    bool angular_dim(V4CSnap* snap, bool preview); // false: the edges have no angle
     void process_circular_mode(V4CSnap* snap, bool preview);
     BOX3D get_screen_space_model_bounds();
 

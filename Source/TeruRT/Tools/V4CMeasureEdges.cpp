@@ -3,8 +3,6 @@
 #include "GCore.h"
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CMeasureGeometry.h"
-#include "Tools/V4CSnapObserver.h"
-#include "V4CTeruInstance.h"
 
 #include <cmath>
 
@@ -22,32 +20,27 @@ bool IsParallel(const POINT3D& a, const POINT3D& b)
     return std::abs(std::abs(double(Dot(a, b))) - 1) < PARALLEL;
 }
 
-bool IsSameEdge(const V4CSnapGeometry& a, const V4CSnapGeometry& b)
-{
-    const auto meet = [](const POINT3D& p, const POINT3D& q) { return (p - q).Length() == 0; };
-    return (meet(a.mStart, b.mStart) && meet(a.mEnd, b.mEnd)) ||
-           (meet(a.mStart, b.mEnd) && meet(a.mEnd, b.mStart));
-}
-
 // These answer whether something was measured.
 
 bool MeasureStraightEdges(COMMAND& state, V4CSnap* snap, bool preview)
 {
     constexpr float PARALLELSINE = 0.01745f; // a degree
     const V4CSnapGeometry &first = *state.mFirstSnap->mGeometry, &second = *snap->mGeometry;
-    if (IsSameEdge(first, second)) {
+    if (first.IsSameLine(second)) {
         state.process_single_snap(0, 0, preview);
         return true;
     }
     const POINT3D direction1 = (first.mEnd - first.mStart).Normalize();
     const POINT3D direction2 = (second.mEnd - second.mStart).Normalize();
     if (Cross(direction1, direction2).Length() < PARALLELSINE) {
-        state.perpendicular_dim(
-            snap, preview,
-            measure::line_line_perp_distance(first.mStart, first.mEnd, second.mStart, second.mEnd));
+        POINT3D foot;
+        float distance = 0; // also of edges that don't lie side by side
+        measure::point_line_distance(first.mStart, second.mStart, second.mEnd, foot, distance,
+                                     false);
+        state.perpendicular_dim(snap, preview, distance);
         return true;
     }
-    return state.mMode == COMMAND::MODE_BYPICKS && state.angular_dim(snap, preview) != 0;
+    return state.mMode == COMMAND::MODE_BYPICKS && state.angular_dim(snap, preview);
 }
 
 bool MeasureCentreToEdge(COMMAND& state, V4CSnap* snap, bool preview)
@@ -138,16 +131,17 @@ void V4CMeasureCommandState::edge_freepoint(V4CSnap* snap, bool preview)
     const V4CSnapGeometry& edge = *(isEdgeFirst ? mFirstSnap.get() : snap)->mGeometry;
     if (edge.mKind == V4CSnapGeometry::kCircularArc && mMode == MODE_BYPICKS)
         return freepoint_freepoint(snap, preview);
-    if (edge.mKind != V4CSnapGeometry::kLinear)
-        return;
-
     const POINT3D point = pointSnap->GetSnapPoint(), current = snap->GetSnapPoint();
     POINT3D foot;
     float distance = 0;
     const bool isBeside =
         measure::point_line_distance(point, edge.mStart, edge.mEnd, foot, distance, true);
-    if (distance < measure::length_tolerance(TOUCHING, {point.Length()}))
-        return; // the point lies on the edge
+    if (edge.mKind != V4CSnapGeometry::kLinear ||
+        distance < measure::length_tolerance(TOUCHING, {point.Length()})) { // it lies on the edge
+        if (!preview)
+            UndoPick();
+        return;
+    }
     if (!isBeside)
         return freepoint_freepoint(snap, preview);
     POINT3D direction1 = edge.mStart - edge.mEnd, direction2 = direction1;
@@ -181,9 +175,6 @@ void V4CMeasureCommandState::edge_edge(V4CSnap* snap, bool preview)
         return;
     if (mMode == MODE_DISTANCES)
         return freepoint_freepoint(snap, preview);
-    if (preview)
-        return;
-    if (V4CSnapObserver* const observer = mInstance->GetSnapObserver())
-        observer->ProcessBackspace(); // the pick measured nothing
-    ProcessBackspace();
+    if (!preview)
+        UndoPick();
 }

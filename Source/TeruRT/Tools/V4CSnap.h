@@ -34,6 +34,12 @@ struct V4CSnapGeometry {
         return std::abs(radius - mRadius) > 1e-5f * mRadius ? radius : mRadius;
     }
 
+    bool IsSameLine(const V4CSnapGeometry& other) const // in either direction
+    {
+        return (mStart == other.mStart && mEnd == other.mEnd) ||
+               (mStart == other.mEnd && mEnd == other.mStart);
+    }
+
     bool IsOnCircle(const POINT3D& point) const // of an arc, within a hundredth of its radius
     {
         return std::abs((point - mCenter).Length() - mRadius) < 0.01f * mRadius;

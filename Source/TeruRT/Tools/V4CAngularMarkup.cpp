@@ -1,0 +1,101 @@
+#include "Tools/V4CAngularMarkup.h"
+
+#include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureGeometry.h"
+
+#include <cmath>
+
+V4CAngularMarkup::V4CAngularMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
+                                   const POINT3D& anchor1, const POINT3D& direction1,
+                                   const POINT3D& anchor2, const POINT3D& direction2,
+                                   const POINT3D& textDirection, const POINT3D& textVertical,
+                                   const POINT3D& valuePoint, double value, V4EUnits units,
+                                   V4EEditType editType, bool onTop)
+    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
+                       textVertical, valuePoint, value, units, editType, onTop)
+{
+    mDirection1.Normalize();
+    mDirection2.Normalize();
+    refresh();
+}
+
+int V4CAngularMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
+{
+    first = mAnchor1;
+    second = mAnchor2;
+    return 2;
+}
+
+// Where the legs cross in the plane of the measurement; halfway between legs that are parallel.
+POINT3D V4CAngularMarkup::FindVertex() const
+{
+    const POINT3D y = Cross(mNormal, mDirection1).Normalize(), x = Cross(y, mNormal);
+    const auto flatten = [&](const POINT3D& point) {
+        return POINT3D(Dot(point - mAnchor1, x), Dot(point - mAnchor1, y), 0);
+    };
+    const POINT3D start1, end1 = flatten(mAnchor1 + mDirection1), start2 = flatten(mAnchor2),
+                          end2 = flatten(mAnchor2 + mDirection2);
+    POINT3D vertex;
+    if (!measure::line_line_intersection_2d(start1, end1, start2, end2, &vertex))
+        vertex = (start1 + end1 + start2 + end2) * 0.25f;
+    return mAnchor1 + x * vertex.x + y * vertex.y;
+}
+
+void V4CAngularMarkup::GenerateDisplay(bool reversed)
+{
+    constexpr double ACUTE = 1e-5; // cosine
+    GenerateSprite();
+    const POINT3D vertex = FindVertex();
+    const float radius = (mValuePoint - vertex).Length();
+    const POINT3D end1 = vertex + mDirection1 * radius, end2 = vertex + mDirection2 * radius;
+    AddLeaderLines(end1, end2);
+    GenerateArc(end1, end2, vertex, static_cast<float>(mValue));
+
+    char16_t text[TEXTCAPACITY + 1];
+    SetupValueString(mValue, mCommandState->mDegreesString, text, TEXTCAPACITY);
+    POINT3D position = mValuePoint;
+    if (Dot(mDirection1, mDirection2) > ACUTE && Dot(mDirection1, mTextVertical) < 0) {
+        float width = 0, height = 0;
+        GetStringBounds(text, width, height);
+        position -= mTextVertical * height;
+    }
+    AddText(position, text, reversed);
+    AddExtensionLine(end1, end2);
+    EndDisplay();
+}
+
+// Arrowheads point from the first to the last point of their line, so they have lines of their own:
+// the first and the last step of the arc.
+void V4CAngularMarkup::GenerateArc(const POINT3D& start, const POINT3D& end, const POINT3D& centre,
+                                   float degrees)
+{
+    constexpr int FEWEST = 25, MOST = 100; // steps
+    constexpr double SAGITTA = 1;          // model units
+    constexpr float STRAIGHT = 1e-5f;      // sine
+    const double whole = degrees * 3.14159 / 180;
+    const POINT3D along = start - centre;
+    const float square = Dot(along, along);
+    POINT3D axis = Cross(along, end - centre);
+    if (!(axis.Length() > STRAIGHT * square)) {
+        if (degrees < 90 || square == 0)
+            return; // both legs run the same way
+        // Half a turn, on the side of the value.
+        axis = Dot(Cross(along, mValuePoint - centre), mNormal) < 0 ? -mNormal : mNormal;
+    }
+    const POINT3D across = Cross(axis.Normalize(), along);
+
+    int steps = FEWEST;
+    double part = whole;
+    do {
+        ++steps;
+        part /= 2;
+    } while (std::sqrt(square) * (1 - std::cos(part)) > SAGITTA && steps < MOST);
+    std::vector<POINT3D> points;
+    for (int i = 0; i <= steps; ++i) {
+        const double turn = whole * i / steps;
+        points.push_back(centre + along * float(std::cos(turn)) + across * float(std::sin(turn)));
+    }
+    AddLine({points[0], points[1]}, E3MLINE_ARROW);
+    AddLine({points.begin(), points.end() - 1});
+    AddLine({points.end() - 2, points.end()}, 0, E3MLINE_ARROW);
+}
