@@ -200,6 +200,51 @@ TEST_F(MeasureTool, StartsAnewAfterEscape)
     (*host)->KeyEvent(27, 0);
 }
 
+// Whatever the user does, the picks are those of the measurement that is being made, and nothing
+// keeps the tool from being used again.
+TEST_F(MeasureTool, KeepsItsPicksThroughAnyPairOfEvents)
+{
+    constexpr int EVENTS = 7;
+    const auto act = [&](int event) {
+        switch (event) {
+        case 0:
+            return Click(-1, 0.5f);
+        case 1:
+            return Click(1, 0.5f);
+        case 2:
+            return Click(0, -1); // beside the model
+        case 3:
+            return Mouse(1, 0.5f, V4E_MOUSE_MOVE);
+        case 4:
+            return Mouse(1, 0.5f, PRESS | V4E_MOUSE_SHIFT);
+        case 5:
+            return (*host)->KeyEvent(27, 0);
+        default:
+            return (*host)->KeyEvent(8, 0);
+        }
+    };
+    V4CSnapObserver* const snaps = instance->GetSnapObserver();
+    for (int i = 0; i < 2 * EVENTS * EVENTS; ++i) {
+        SCOPED_TRACE(i);
+        settings.addLabel = i % 2;
+        Choose(L"Measure");
+        for (const int event : {i / 2 % EVENTS, i / 2 / EVENTS}) {
+            act(event);
+            ASSERT_EQ(snaps->NumberOfSnaps() > 0, IsMeasuring());
+            ASSERT_LE(snaps->NumberOfSnaps(), 2);
+        }
+        (*host)->KeyEvent(27, 0);
+        Mouse(-1, 0.5f, V4E_MOUSE_MOVE); // takes the mouse back from the navigation
+        Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+        ASSERT_TRUE(snaps->mCurrentSnap);
+        Click(-1, 0.5f);
+        ASSERT_TRUE(IsMeasuring());
+        Choose(L"Rotate");
+        while (!Measurements().empty())
+            Measurements()[0]->mMarkup->mSpriteNode->SetParent(nullptr);
+    }
+}
+
 TEST_F(MeasureTool, IgnoresTextsWithoutAnEnd)
 {
     std::fill(std::begin(settings.label), std::end(settings.label), u'x');
