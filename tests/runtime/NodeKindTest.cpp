@@ -36,6 +36,9 @@ TEST_F(ScriptNode, WithAMesh)
          L"BoundingBox: Center(0.5, 0.5, 0.5), Min(0, 0, 0), Max(1, 1, 1)"},
         {"n.material === n.material", L"true"},
         {"n.material.name = 'steel'", L"steel"},
+        {"n.renderMode", L"default"},
+        {"n.renderMode = 'points', n.renderMode", L"vertices"}, // the first name of that mode
+        {"n.renderMode = 'nothing', n.renderMode = 3, n.renderMode", L"vertices"},
         {"n.remove", L"undefined"},
     });
     EXPECT_STREQ(material->name.GetBuffer(), L"steel");
@@ -43,6 +46,19 @@ TEST_F(ScriptNode, WithAMesh)
     EXPECT_EQ(Try("n.material.name"), L"");
     node->SetObject(nullptr);
     EXPECT_EQ(Try("n.material"), L"undefined");
+}
+
+TEST_F(ScriptNode, ThatCutsTheSceneRemovesItself)
+{
+    host.Run("var c = scene.createClippingPlane(), t = c.transform");
+    Check({
+        {"typeof c.computeBoundingBox()", L"object"},
+        {"c.remove(1)", L"error 19"},
+        {"c.remove()", L"undefined"},
+        {"c.name", L"error 45"},
+        {"t.translation", L"error 45"},
+        {"scene.createClippingPlane() === c", L"false"},
+    });
 }
 
 TEST_F(ScriptNode, WithALight)
