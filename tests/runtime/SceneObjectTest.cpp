@@ -173,14 +173,16 @@ TEST_F(SceneObject, HasOneClippingPlane)
         {"p == scene.meshes.getByName('Clipping Plane')", L"true"},
         {"scene.createClippingPlane()", L"error 32"},
     });
-    ASSERT_NE(scene->clipPlaneNode, nullptr);
-    script().RemoveClippingPlane(scene->clipPlaneNode);
-    EXPECT_EQ(scene->clipPlaneNode, nullptr);
+    EXPECT_NE(scene->clipPlaneNode, nullptr);
     Check({
+        {"t = p.transform, p.mine = 7, p.remove()", L"undefined"},
         {"scene.meshes.count", L"0"},
-        {"p.visible", L"error 45"},
-        {"scene.createClippingPlane() == p", L"false"},
+        {"p.name", L"error 45"},
+        {"t.translation", L"error 45"},
+        {"p.mine", L"7"},
     });
+    EXPECT_EQ(scene->clipPlaneNode, nullptr);
+    Check({{"scene.createClippingPlane() == p", L"false"}});
 }
 
 TEST_F(SceneObject, KnowsItsAnimationEvenWhileScriptsListenToTheClock)
@@ -226,6 +228,29 @@ TEST_F(SceneObject, AddsModelsOfResources)
         {"scene.addModel(new Resource('a'), true) == m", L"false"},
         {"scene.meshes.count", L"2"},
     });
+}
+
+TEST_F(SceneObject, ShowsWhatScriptsMakeAndSet)
+{
+    constexpr int SIZE = 40;
+    uint32_t pixels[SIZE][SIZE];
+    V4CPixelBuffer buffer{SIZE, SIZE, sizeof pixels[0], pixels};
+    const auto paint = [&](const char* change) {
+        Try(change);
+        host->RenderToPixelBuffer(buffer);
+        return pixels[SIZE / 2][SIZE / 2];
+    };
+    constexpr uint32_t DARKGREY = 0xFF333333;
+    EXPECT_EQ(paint("0"), DARKGREY);
+    const uint32_t white = paint("s = scene.createSquareMesh(2, 2),"
+                                 "s.transform.rotateAboutXInPlace(Math.PI / 2),"
+                                 "scene.lightScheme = 'white'");
+    EXPECT_NE(white, DARKGREY);
+    EXPECT_EQ(pixels[0][0], DARKGREY);
+    const uint32_t red = paint("scene.lightScheme = 'red'");
+    EXPECT_GT(red & 0xFF, red >> 8 & 0xFF);
+    EXPECT_EQ(paint("s.visible = false"), DARKGREY);
+    EXPECT_NE(paint("scene.showGrid = true"), DARKGREY);
 }
 
 // Nodes and the scene outlive the scripts that have put something on them.
