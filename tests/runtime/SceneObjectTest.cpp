@@ -263,8 +263,14 @@ TEST_F(SceneObject, KeepsWhatScriptsAddUntilTheyAreReset)
     });
     host->ResetScriptEngine();
     Check({{"scene.lights.getByIndex(0).f", L"undefined"}});
-    Try("scene.f = scene.lights.getByIndex(0).f = function() {}");
+    Try("n = scene.lights.getByIndex(0), scene.f = n.f = function() {}");
+    V4CRuntimeScriptVariant* const global = host->GetGlobalScriptContext();
+    V4CRuntimeScriptVariant *held = nullptr, *name = nullptr;
+    EXPECT_EQ(global->Get("n", &held), 0);
     host.Retire();
+    EXPECT_NE(held->Get("name", &name), 0);
+    held->Release();
+    global->Release();
 }
 
 TEST_F(SceneObject, ChangesItsBackground)

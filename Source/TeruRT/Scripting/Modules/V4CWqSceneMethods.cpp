@@ -15,12 +15,12 @@
 #include "Scripting/Modules/V4CWqImage.h"
 #include "Scripting/Modules/V4CWqMainAnimation.h"
 #include "Scripting/Modules/V4CWqMesh.h"
-#include "Scripting/Modules/V4CWqRenderOptions.h"
 #include "Scripting/Modules/V4CWqResource.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCViewport.h"
 
+#include <algorithm>
 #include <cwchar>
 
 using namespace QxCore;
