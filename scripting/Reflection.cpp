@@ -110,8 +110,8 @@ ScriptTypeInfo::ScriptTypeInfo(const WQVariant& value) : type(value.tag())
     if (const LiveObject* const live = value.getLiveObject()) {
         type = TYPE_OBJECT;
         className = live->getClassName();
-    } else if (value.getObject()) {
-        className = value.toString();
+    } else if (const Object* const object = value.getObject()) {
+        className = object->getClassName();
     }
 }
 

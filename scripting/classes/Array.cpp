@@ -463,7 +463,8 @@ void reverse(Arguments& a)
     });
     if (elements.empty() || !a.engine->good())
         return;
-    self.deleteIndexProperties(0, count - 1);
+    for (const auto& [at, value] : elements) // a hole comes back as an undefined element
+        self.writeElement(count - 1 - at, Value());
     for (const auto& [at, value] : elements)
         self.writeElement(at, fromVariant(value));
 }

@@ -126,7 +126,7 @@ bool isDst(double time)
     const bool isUS = WQContext::get().usDST;
     const bool isCustom = !isUS && dstBgn.valid && dstEnd.valid;
     if (!isUS && !isCustom && standard / 1000 < std::numeric_limits<uint32_t>::max())
-        return QxCore::Time::isDST(standard);
+        return QxCore::Time::isDST(time);
 
     const CalendarDate date = crackDate(standard);
     if (!isCustom && date.year < US_FIRSTYEAR)

@@ -1,5 +1,7 @@
 #include "scripting/classes/Function.h"
 
+#include <cmath>
+
 #include "scripting/DataPool.h"
 #include "scripting/Runner.h"
 #include "scripting/ScopeInfo.h"
@@ -69,7 +71,7 @@ void apply(Arguments& a)
         Value found;
         const bool hasLength = list->read(SYM_LENGTH, found);
         const Owned length(found);
-        const double count = numberOf(length);
+        const double count = std::trunc(numberOf(length));
         if (!hasLength) {
             a.engine->setError(ERR_BADARGUMENT, a.arg(1).toString(), -1, false);
         } else if (count > MOSTARGUMENTS) {

@@ -31,8 +31,12 @@ void makeNumber(Arguments& a)
         a.result->setInteger(0);
         return;
     }
-    // Whole numbers may have words behind them: "12 apples" is 12.
     const Variant& value = a.arg(0);
+    if (value.tag() == TYPE_NUMBER) { // its text has fewer digits
+        *a.result = value;
+        return;
+    }
+    // Whole numbers may have words behind them: "12 apples" is 12.
     const double whole = Variant::scanInteger(value.toString(), 10, 1, nullptr);
     a.result->setDouble(std::isnan(whole) ? value.doGetDouble() : whole);
 }

@@ -275,7 +275,7 @@ int flagOf(int code)
 
 const PropEntry rows[] = {
     {"RegExp", 1, 0x1020, RegExp_ctor, "RegExp,pattern:string,flags:string"},
-    {"toString", 1, 0x420, toString, "string"},
+    {"toString", 0, 0x420, toString, "string"},
     {"compile", 1, 0x420, compile, "boolean,pattern:string"},
     {"exec", 1, 0x420, exec, "Array,text:string"},
     {"", 1, 0x420, exec, nullptr},
@@ -373,7 +373,7 @@ std::vector<Capture> moved(std::vector<Capture> slots, int offset)
 
 bool isDigit(unsigned short unit) { return unit >= '0' && unit <= '9'; }
 
-// Fills in "$1", "$&" and the like.
+// Fills in "$1", "$&" and the like. A replacement ends at its first unit 0.
 String expanded(const String& replacement, const WorkText& work, const std::vector<Capture>& slots)
 {
     const String& text = work.subject();
@@ -591,7 +591,7 @@ Value jsRegExpClass::stringReplace(const String& text, Object& object, const Str
     const RegExp pattern(*patternOf(&object)); // scripts may change it meanwhile
     RealEngine& engine = *object.getEngine();
     reGlobals& globals = globalsOf(object);
-    const bool isPlain = replacement.find('$') < 0;
+    const bool isPlain = replacement.find('$') < 0 && replacement.find('\0') < 0;
     WorkText work(text, looksBack(pattern.getPattern()));
     std::vector<Capture> slots, last; // those of the last match
     int leftEnd = 0, skipped = 0;

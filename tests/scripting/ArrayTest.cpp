@@ -83,6 +83,8 @@ TEST_F(Arrays, AreBroughtIntoOrder)
     expect({
         {"a = [3, 1, 2]; typeof a.reverse() + ':' + a", "undefined:2,1,3"},
         {"a = [1]; a[2] = 3; a.reverse(); a[0] + ':' + (1 in a) + ':' + a[2]", "3:false:1"},
+        {"a = [1]; a.length = 3; a.reverse(); (0 in a) + ':' + (1 in a) + ':' + a[2]",
+         "true:false:1"},
         {"[10, 9, 1].sort()", "1,10,9"},
         {"[10, 9, 1].sort(function (a, b) { return a - b; })", "1,9,10"},
         {"a = [u, 2, 1].sort(); a.length + ':' + a + ':' + (2 in a)", "3:1,2,:false"},

@@ -143,5 +143,10 @@ TEST_F(Dates, KnowWhenSummerTimeIs)
         {"Date.dstEnd", "Sunday April 5 02:00"},
         {"Date.dstStart = 'Sun Apr 1 25:00'; Date.dstStart", "Invalid"},
         {"Date.dstStart = 'Nonsense'; Date.dstStart", "Invalid"},
+        // The system's rule, to the minute: clocks go from 2 to 3 and back from 2 to 1.
+        {"new Date(Date.UTC(2005, 3, 3, 6, 59)).toTimeString()", "01:59:00 GMT-0500"},
+        {"new Date(Date.UTC(2005, 3, 3, 7, 0)).toTimeString()", "03:00:00 GMT-0400"},
+        {"new Date(Date.UTC(2005, 9, 30, 5, 59)).toTimeString()", "01:59:00 GMT-0400"},
+        {"new Date(Date.UTC(2005, 9, 30, 6, 0)).toTimeString()", "01:00:00 GMT-0500"},
     });
 }

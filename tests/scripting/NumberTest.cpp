@@ -63,6 +63,7 @@ TEST_F(Numbers, BecomeTextsOfManyForms)
         {"Number('')", "0"},
         {"Number('  42')", "42"},
         {"Number('12 apples')", "12"},
+        {"var near = 1 + Math.pow(2, -52); Number(near) === near", "true"},
         {"Number('12.5')", "12.5"},
         {"Number('0x10')", "16"},
         {"(new Number).valueOf()", "0"},

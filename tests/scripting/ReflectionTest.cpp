@@ -10,6 +10,7 @@ TEST_F(ReflectionOfObjects, ListsMembersAndTheirArguments)
         {"var o = {a: 1, f: function (x, y) {}}; o.reflect.name", "Object"},
         {"o.reflect.find('a').type", "readwrite"},
         {"o.reflect.find('a').dataType", "number"},
+        {"({a: [1]}).reflect.find('a').dataType", "Array"},
         {"o.reflect.find('f').type", "method"},
         {"var info = o.reflect.find('f').arguments; info[0].name + info[1].name", "arg1arg2"},
         {"info[1].type", "argument"},
