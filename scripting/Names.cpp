@@ -48,7 +48,7 @@ bool NameSite::search(jsRunner& runner) const
             runner.engine.getObjectPrototype()->own(id))
             return false;
         if (id == SYM_CALLEE || id == info.nameID)
-            return remember(runner, nullptr, OWNNAME, 0);
+            return !step->operation.losesName && remember(runner, nullptr, OWNNAME, 0);
         int howDeep = 0;
         for (; step->scopes.empty() && step->outer; ++howDeep) {
             Workspace& record = *step->outer;
@@ -69,9 +69,18 @@ bool NameSite::search(jsRunner& runner) const
     return found && !(found->flags & HARDREAD) && remember(runner, found, 0, 0);
 }
 
-bool NameSite::getRef(jsRunner& runner, PropRef& ref) const
+void NameSite::getRef(jsRunner& runner, PropRef& ref) const
 {
-    return runner.getWorkspace().searchForProperty(id, ref);
+    runner.getWorkspace().searchForProperty(id, ref);
+    if (ref.object->id != ID_RECORD)
+        return;
+    // A function's own name may get another value here, but only in this call.
+    const jsFunction* const function = static_cast<Workspace&>(*ref.object).getFunction();
+    if (function && !function->operation.losesName &&
+        (id == SYM_CALLEE || id == function->operation.info->nameID)) {
+        function->operation.losesName = true;
+        runner.engine.nextEpoch();
+    }
 }
 
 Value NameSite::readSlowly(jsRunner& runner, bool mayBeMissing) const
@@ -80,7 +89,7 @@ Value NameSite::readSlowly(jsRunner& runner, bool mayBeMissing) const
         return Value();
     PropRef ref;
     Value result;
-    if (getRef(runner, ref) && ref.object->read(id, result))
+    if (runner.getWorkspace().searchForProperty(id, ref) && ref.object->read(id, result))
         return result;
     if (runner.status || mayBeMissing)
         return Value();
@@ -117,7 +126,7 @@ void NameSite::getCallee(jsRunner& runner, Callee& callee) const
         return;
     }
     PropRef ref;
-    if (getRef(runner, ref))
+    if (runner.getWorkspace().searchForProperty(id, ref))
         callee.function = ref.object->get(id);
     if (ref.object->id != ID_RECORD)
         callee.self = Value::share(ref.object.get());

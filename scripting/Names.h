@@ -51,8 +51,8 @@ public:
     void getCallee(jsRunner& runner, Callee& callee) const;
     bool isWritable() const { return !(property && property->flags & HARDWRITE); } // after find
 
-    // False when nobody has the name; then ref has the global object.
-    bool getRef(jsRunner& runner, PropRef& ref) const;
+    // Where it is, to change it; the global object when nobody has the name.
+    void getRef(jsRunner& runner, PropRef& ref) const;
 
     const int id;
 

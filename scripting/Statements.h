@@ -182,6 +182,7 @@ public:
     // Code that runs inside a call can add names to its record. Then nothing that this function or
     // those inside it have found may be remembered.
     mutable bool hasDynamicNames = false;
+    mutable bool losesName = false; // a call has given the function's own name another value
 
 protected:
     void getInner(std::vector<const jsOpStatement*>& out) const override;
