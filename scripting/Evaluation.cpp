@@ -123,8 +123,16 @@ void settle(Object& object, int id)
 void jsHelpStore(jsRunner& runner, Object& object, int id, Value value)
 {
     settle(value, id);
-    if (!object.write(id, value) && runner.engine.flags & ENGINE_STRICT)
-        runner.fail(ERR_READONLY, id);
+    if (runner.engine.flags & ENGINE_STRICT) {
+        const Owned held(value);
+        const Property* const property = object.propHasProperty(id, false);
+        if (property && property->flags & PROP_READONLY)
+            runner.fail(ERR_READONLY, id);
+        else
+            object.write(id, keep(value));
+        return;
+    }
+    object.write(id, value);
 }
 
 void jsHelpStore(jsRunner& runner, const PropRef& ref, Value value)

@@ -98,9 +98,9 @@ public:
         read(id, value);
         return value;
     }
-    // These take over value. False when the object refuses it without an error.
-    bool write(int id, Value value) { return write(id, value, 0); }
-    bool write(int id, Value value, int flagsOfNew);
+    // These take over value. What is read only stays as it is.
+    void write(int id, Value value) { write(id, value, 0); }
+    void write(int id, Value value, int flagsOfNew);
     void writeElement(unsigned index, Value value);
     bool has(int id); // own or inherited
     bool hasOwn(int id);

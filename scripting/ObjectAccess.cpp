@@ -214,20 +214,20 @@ Property* Object::propGet(int id, WQVariant& result)
 
 // --- Writing
 
-bool Object::write(int id, Value value, int flagsOfNew)
+void Object::write(int id, Value value, int flagsOfNew)
 {
     if (!special) {
         Property* const property = own(id);
         if (property && !(property->flags & HARDWRITE)) {
             assign(property->value, value);
-            return true;
+            return;
         }
         if (isIntegerSymbol(id)) {
             writeElement(id & SYMBOL_INDEXMASK, value);
-            return true;
+            return;
         }
     }
-    return put(id, value, true, flagsOfNew);
+    put(id, value, true, flagsOfNew);
 }
 
 void Object::writeElement(unsigned at, Value value)
