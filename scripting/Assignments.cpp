@@ -25,7 +25,7 @@ public:
         if (result->tag == Value::UNDEFINED && runner.status)
             return Value();
         target->store(runner, keep(result));
-        return result.give();
+        return runner.status ? Value() : result.give();
     }
     void execute(jsRunner& runner) const override
     {
@@ -129,8 +129,38 @@ private:
     const OpPtr assignment;
 };
 
-// --- Compound assignments to names. The right side may run scripts, which may change the variable:
-// its place is looked up again, and a text is owned meanwhile.
+// --- Compound assignments
+
+// To members, and to names that must be looked for. What is missing counts as undefined.
+Value updateRef(jsRunner& runner, const jsOpcode& target, int operation, const jsOpcode& right)
+{
+    PropRef ref;
+    if (!target.getRef(runner, ref))
+        return Value();
+    Owned old(ref.object->get(ref.id));
+    if (runner.status)
+        return Value();
+    const Owned b(right.value(runner));
+    if (runner.status)
+        return Value();
+    Owned result;
+    if (operation == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
+        // The property lets go of the text, so that it can grow in place.
+        Property* const property = ref.object->special ? nullptr : ref.object->own(ref.id);
+        if (property && !(property->flags & HARDWRITE) && property->value.pointer == old->pointer)
+            assign(property->value, Value());
+        result = appended(old.give(), b);
+    } else {
+        result = binary(runner, operation, old, b);
+    }
+    if (runner.status)
+        return Value();
+    jsHelpStore(runner, ref, keep(result));
+    return runner.status ? Value() : result.give();
+}
+
+// To names whose place is known. The right side may run scripts, which may change the variable: its
+// place is looked up again, and a text is owned meanwhile.
 
 struct SlotPlace {
     Value* find(jsRunner& runner) const { return &runner.slots[slot]; }
@@ -228,19 +258,16 @@ private:
 
     const Value* updateSlowly(jsRunner& runner, Owned* stored) const
     {
-        const Owned old(target->value(runner));
-        if (runner.status)
-            return nullptr;
-        const Operated<Right> b(right, runner);
-        return runner.status ? nullptr : storeSlowly(runner, old, b, stored);
+        Owned result(updateRef(runner, *target, Kernel::OPERATION, *right.source));
+        if (stored)
+            *stored = result.give();
+        return nullptr;
     }
 
     const OpPtr target;
     const Place place;
     const Right right;
 };
-
-// --- Compound assignments to members
 
 class jsOpRefUpdate : public jsOpcode
 {
@@ -252,30 +279,7 @@ public:
 
     Value value(jsRunner& runner) const override
     {
-        PropRef ref;
-        if (!target->getRef(runner, ref))
-            return Value();
-        Owned old(ref.object->get(ref.id));
-        if (runner.status)
-            return Value();
-        const Owned b(right->value(runner));
-        if (runner.status)
-            return Value();
-        Owned result;
-        if (operation == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
-            // The property lets go of the text, so that it can grow in place.
-            Property* const property = ref.object->special ? nullptr : ref.object->own(ref.id);
-            if (property && !(property->flags & HARDWRITE) &&
-                property->value.pointer == old->pointer)
-                assign(property->value, Value());
-            result = appended(old.give(), b);
-        } else {
-            result = binary(runner, operation, old, b);
-        }
-        if (runner.status)
-            return Value();
-        jsHelpStore(runner, ref, keep(result));
-        return result.give();
+        return updateRef(runner, *target, operation, *right);
     }
     void genName(String& text) const override
     {

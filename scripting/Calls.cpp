@@ -162,10 +162,12 @@ public:
 
     Value value(jsRunner& runner) const override
     {
-        const Owned callee(function->value(runner));
-        if (callee->tag != Value::OBJECT || callee->asObject()->callKind == Object::NOTCALLABLE)
+        Callee callee;
+        function->getCallee(runner, callee);
+        if (callee.function->tag != Value::OBJECT ||
+            callee.function->asObject()->callKind == Object::NOTCALLABLE)
             return reportCallee(runner, *function, ERR_NOCONSTRUCTOR);
-        auto& constructor = static_cast<Function&>(*callee->asObject());
+        auto& constructor = static_cast<Function&>(*callee.function->asObject());
         if (constructor.callKind == Object::SCRIPTED && constructor.getEngine())
             return construct(runner, static_cast<jsFunction&>(constructor));
         StackSlots values(runner.engine, static_cast<int>(args.size()));

@@ -24,12 +24,12 @@ void MemberSite::remember(const jsRunner& runner, Object* itsPrototype, Property
     isFree = newOnesAreFree;
 }
 
-Value MemberSite::readSlowly(jsRunner& runner, Value base) const
+Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) const
 {
     if (runner.status)
         return Value();
     if (base.tag != Value::OBJECT)
-        return readPrimitive(runner, base);
+        return readPrimitive(runner, base, mayBeMissing);
     Object& object = *base.asObject();
     if (object.special == Object::BOUND && (isLiveKnown(object) || searchLive(object)) &&
         liveType != INFO_METHOD) {
@@ -44,7 +44,7 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base) const
     }
     Property* const property = object.propHasProperty(id, false);
     if (!property)
-        return readMissing(runner, object);
+        return mayBeMissing ? Value() : readMissing(runner, object);
     const bool isInherited = property->owner != &object && !object.special;
     const Value result = property->get(object);
     // Methods of native classes are plain values once they have been read.
@@ -54,7 +54,7 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base) const
     return result;
 }
 
-Value MemberSite::readPrimitive(jsRunner& runner, Value base) const
+Value MemberSite::readPrimitive(jsRunner& runner, Value base, bool mayBeMissing) const
 {
     const int classID = classOfPrimitive(base);
     if (classID) {
@@ -64,7 +64,7 @@ Value MemberSite::readPrimitive(jsRunner& runner, Value base) const
             return keep(inherited->value);
     }
     const ObjectRef object = ObjectRef::own(jsHelpGetAsObject(runner, base));
-    return object ? readSlowly(runner, Value::object(object.get())) : Value();
+    return object ? readSlowly(runner, Value::object(object.get()), mayBeMissing) : Value();
 }
 
 // The host may know the value; then it is kept.
@@ -112,15 +112,18 @@ int symbolOf(Value index)
     return DataPool::get().add(text->asText());
 }
 
-Value readIndexed(jsRunner& runner, Value base, Value index)
+Value readIndexed(jsRunner& runner, Value base, Value index, int& id)
 {
     if (runner.status)
         return Value();
     const ObjectRef object = ObjectRef::own(jsHelpGetAsObject(runner, base));
     if (!object)
         return Value();
+    id = symbolOf(index);
+    if (runner.status)
+        return Value();
     const int at = indexOf(index);
-    if (at >= 0 && object->special == Object::BOUND && !object->own(integerSymbol(at))) {
+    if (at >= 0 && object->special == Object::BOUND && !object->own(id)) {
         const InterfacePtr<LiveObject> live(object->getLiveObject());
         const Locked locked(live->lock);
         if (auto* const collection = static_cast<LiveCollection*>(live->getAs(AS_COLLECTION))) {
@@ -128,12 +131,11 @@ Value readIndexed(jsRunner& runner, Value base, Value index)
             Error error;
             const int code = collection->getByIndex(static_cast<unsigned>(at), result, &error);
             if (code && code != ERR_UNDEFINED)
-                runner.engine.setExtError(error, code, integerSymbol(at));
+                runner.engine.setExtError(error, code, id);
             return wrapResult(runner.engine, nullptr, result);
         }
     }
-    const int id = symbolOf(index);
-    return runner.status ? Value() : object->get(id);
+    return object->get(id);
 }
 
 // --- Storing
@@ -214,7 +216,7 @@ public:
             callee.symbol = member.id;
         }
         if (!callee.liveMethod)
-            callee.function = member.read(runner, self);
+            callee.function = member.read(runner, self, true);
     }
     void genName(String& text) const override;
     bool isReference() const override { return true; }
@@ -301,18 +303,19 @@ public:
     Value value(jsRunner& runner) const override
     {
         const Operated<Target, !Target::OWNS && Key::OWNS> base(target, runner);
-        if (Key::OWNS && base->tag != Value::OBJECT && runner.status)
-            return Value();
+        if (Key::OWNS && base->tag != Value::OBJECT && !classOfPrimitive(base))
+            return readIndexed(runner, base, Value(), lastID); // fails; the index isn't evaluated
         const Operated<Key> index(key, runner);
         if (base->tag == Value::OBJECT && !base->asObject()->special) {
             const int at = indexOf(index);
             if (at >= 0) {
+                lastID = integerSymbol(at);
                 if (const Value* const element =
                         base->asObject()->element(static_cast<unsigned>(at)))
                     return keep(*element);
             }
         }
-        return readIndexed(runner, base, index);
+        return readIndexed(runner, base, index, lastID);
     }
 
     void getCallee(jsRunner& runner, Callee& callee) const override
@@ -327,7 +330,7 @@ public:
     {
         target.source->genName(text);
         text += '[';
-        key.source->genName(text);
+        text += DataPool::get().getSymbol(lastID);
         text += ']';
     }
     bool isReference() const override { return true; }
@@ -357,13 +360,14 @@ public:
         const Operated<Key> index(key, runner);
         if (runner.status)
             return false;
-        ref.id = symbolOf(index);
+        ref.id = lastID = symbolOf(index);
         return !runner.status;
     }
 
 private:
     const Target target;
     const Key key;
+    mutable int lastID = SYM_EMPTY; // of the last member, for messages
 };
 
 } // namespace

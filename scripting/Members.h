@@ -14,7 +14,8 @@ class MemberSite
 public:
     explicit MemberSite(int id) : id(id) {}
 
-    Value read(jsRunner& runner, Value base) const // the caller owns it
+    // The caller owns it. Of what is missing the host is told, unless it may be missing.
+    Value read(jsRunner& runner, Value base, bool mayBeMissing = false) const
     {
         if (base.tag == Value::OBJECT && !base.asObject()->special) {
             const Object& object = *base.asObject();
@@ -24,7 +25,7 @@ public:
             if (property && !(property->flags & HARDREAD))
                 return keep(property->value);
         }
-        return readSlowly(runner, base);
+        return readSlowly(runner, base, mayBeMissing);
     }
 
     void store(jsRunner& runner, Object& object, Value value) const // takes over value
@@ -61,8 +62,8 @@ private:
     }
     void remember(const jsRunner& runner, Object* itsPrototype, Property* property,
                   bool newOnesAreFree) const;
-    Value readSlowly(jsRunner& runner, Value base) const;
-    Value readPrimitive(jsRunner& runner, Value base) const;
+    Value readSlowly(jsRunner& runner, Value base, bool mayBeMissing) const;
+    Value readPrimitive(jsRunner& runner, Value base, bool mayBeMissing) const;
     Value readMissing(jsRunner& runner, Object& object) const;
     void storeSlowly(jsRunner& runner, Object& object, Value value) const;
 
@@ -99,7 +100,7 @@ inline int indexOf(Value index)
     return whole == index.number ? whole : -1;
 }
 
-Value readIndexed(jsRunner& runner, Value base, Value index);
+Value readIndexed(jsRunner& runner, Value base, Value index, int& id); // id becomes the index's
 void storeIndexed(jsRunner& runner, Object& object, Value index, Value value); // takes over value
 
 } // namespace QxScript

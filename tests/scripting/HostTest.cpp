@@ -215,6 +215,7 @@ TEST_F(Host, IsToldOfRunsErrorsAndMissingNames)
     recorder.log.clear();
     EXPECT_EQ(run("var o = {}, k = 'missing'; o[k]; o.missing"), "undefined");
     EXPECT_EQ(recorder.log, "star 0 ? stop 0 ");
+    EXPECT_EQ(run("o.supplied()"), "24 o.supplied is not a function"); // calls don't ask
     engine->setCallback(nullptr);
 }
 

@@ -105,6 +105,9 @@ TEST_F(Language, FindsNamesInTheInnermostScopeThatHasThem)
         {"var m = {f: function () { return this.v }, v: 3}; m.f()", "3"},
         {"function keeps() { const c = 1; c = 2; return c } keeps()", "1"},
         {"function twice() { const c = 1; const d = 2; return c + d } twice()", "3"},
+        {"function renamed() { var r = typeof renamed; (function () { renamed = 5 })();"
+         " return r + renamed } renamed() + typeof renamed",
+         "function5function"},
     });
 }
 
@@ -147,15 +150,27 @@ TEST_F(Language, ReportsWhatIsWrongWithTheTextOfTheExpression)
         {"null.member", "21 null is not an object"},
         {"undeclaredCounter++", "2 undeclaredCounter is undefined"},
         {"o.count++", "NaN"},
+        {"undeclaredSum += 1; undeclaredSum", "NaN"},
+        {"Math.PI = 3; Math.PI > 3", "true"},
+        {"#strict on\nMath.PI = 3", "46 PI is read only"},
+        {"(function () { const c = 1; with ({}) c = 2; return c })()", "1"},
+        {"#strict on\n(function () { const c = 1; with ({}) c = 2 })()", "46 c is read only"},
+        {"var i = 3, s = 'a b'; o[i]()", "24 o[3] is not a function"},
+        {"new o[s]", "22 o[a b] does not have a constructor"},
+        {"o[i].missing()", "21 undefined is not an object"},
+        {"o[i] = {}; o[i].missing()", "24 o[3].missing is not a function"},
     });
 }
 
 TEST_F(Language, StopsAtTheSideThatFailed)
 {
-    EXPECT_EQ(
-        run("var started = false; function fails() { throw 1 } function starts() { started = true }"
-            "try { fails() + starts() } catch (e) {} started"),
-        "false");
+    expect({
+        {"var started = false; function fails() { throw 1 } function starts() { started = true }"
+         "try { fails() + starts() } catch (e) {} started",
+         "false"},
+        {"try { null[starts()] } catch (e) {} started", "false"},
+        {"var kept = 1; try { kept = (null.member = 2) } catch (e) {} kept", "1"},
+    });
 }
 
 TEST_F(Language, EndsRecursionWithAnErrorThatCanBeCaught)
