@@ -345,16 +345,15 @@ public:
         Owned old;
         if (!ref.object->read(ref.id, old.value)) {
             // Nothing is made here: only a variable must exist.
-            if (target->asOperand().kind == Operand::NAME)
-                runner.fail(ERR_UNDEFINED, ref.id);
-            return Value(NAN);
+            return target->asOperand().kind == Operand::NAME ? runner.fail(ERR_UNDEFINED, ref.id)
+                                                             : Value(NAN);
         }
         const double number = numberOf(old);
         if (runner.status)
             return Value();
         const Value result = Value::compact(number + delta);
         ref.object->write(ref.id, result);
-        return isPostfix ? Value::compact(number) : result;
+        return runner.unlessFailed(isPostfix ? Value::compact(number) : result);
     }
     void genName(String& text) const override;
 

@@ -65,6 +65,8 @@ bool evaluate(jsRunner& runner, const OpList& args, Value* places)
     for (const OpPtr& arg : args) {
         if (arg)
             *places = arg->value(runner);
+        if (places->tag == Value::UNDEFINED && runner.status)
+            return false;
         ++places;
     }
     return !runner.status;

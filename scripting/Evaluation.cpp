@@ -310,7 +310,8 @@ Value binary(jsRunner& runner, int operation, Value left, Value right)
             return runner.fail(ERR_NOTOBJECT, text->asText());
         }
         const WQVariant name(left);
-        return Value(right.asObject()->has(DataPool::get().add(name)));
+        const int id = DataPool::get().add(name);
+        return runner.unlessFailed(Value(right.asObject()->has(id)));
     }
     default:
         break;

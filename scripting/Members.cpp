@@ -40,7 +40,7 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) co
         const int code = live->get(liveID, result, &error);
         if (code && code != ERR_UNDEFINED)
             runner.engine.setExtError(error, code, id);
-        return wrapResult(runner.engine, nullptr, result);
+        return runner.unlessFailed(wrapResult(runner.engine, nullptr, result));
     }
     Property* const property = object.propHasProperty(id, false);
     if (!property)
@@ -51,7 +51,7 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) co
     if (isInherited && (property->flags & PROP_METHOD || !(property->flags & PROP_NATIVE)) &&
         !(property->flags & HARDREAD))
         remember(runner, object.getProtoProp(), property, false);
-    return result;
+    return runner.unlessFailed(result);
 }
 
 Value MemberSite::readPrimitive(jsRunner& runner, Value base, bool mayBeMissing) const
@@ -132,10 +132,10 @@ Value readIndexed(jsRunner& runner, Value base, Value index, int& id)
             const int code = collection->getByIndex(static_cast<unsigned>(at), result, &error);
             if (code && code != ERR_UNDEFINED)
                 runner.engine.setExtError(error, code, id);
-            return wrapResult(runner.engine, nullptr, result);
+            return runner.unlessFailed(wrapResult(runner.engine, nullptr, result));
         }
     }
-    return object->get(id);
+    return runner.unlessFailed(object->get(id));
 }
 
 // --- Storing

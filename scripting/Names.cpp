@@ -90,7 +90,7 @@ Value NameSite::readSlowly(jsRunner& runner, bool mayBeMissing) const
     PropRef ref;
     Value result;
     if (runner.getWorkspace().searchForProperty(id, ref) && ref.object->read(id, result))
-        return result;
+        return runner.unlessFailed(result);
     if (runner.status || mayBeMissing)
         return Value();
     if (Callback* const callback = runner.engine.getCallback()) {
@@ -225,7 +225,7 @@ public:
             return keep(*place);
         PropRef ref;
         runner.getWorkspace().searchForLocalProperty(name.id, ref);
-        return ref.object->get(name.id);
+        return runner.unlessFailed(ref.object->get(name.id));
     }
     void genName(String& text) const override { text += DataPool::get().getSymbol(name.id); }
     Operand asOperand() const override { return {Operand::NAME, name.id, {}}; }

@@ -103,6 +103,14 @@ public:
     Value fail(int code);
     Value fail(int code, const QxCore::String& text);
     Value fail(int code, int symbol);
+    // What something that may have failed has given nevertheless. Takes over value.
+    Value unlessFailed(Value value)
+    {
+        if (!status)
+            return value;
+        drop(value);
+        return Value();
+    }
 
     // The cooperative check, made after each statement and in each round of a loop: false when the
     // script must end. Every so often it looks at the clock and collects.

@@ -168,8 +168,11 @@ TEST_F(Language, StopsAtTheSideThatFailed)
         {"var started = false; function fails() { throw 1 } function starts() { started = true }"
          "try { fails() + starts() } catch (e) {} started",
          "false"},
+        {"try { starts(fails(), started = true) } catch (e) {} started", "false"},
         {"try { null[starts()] } catch (e) {} started", "false"},
         {"var kept = 1; try { kept = (null.member = 2) } catch (e) {} kept", "1"},
+        {"try { kept = undeclaredCounter++ } catch (e) {} kept", "1"},
+        {"try { kept = {toString: fails} in {} } catch (e) {} kept", "1"},
     });
 }
 
