@@ -1,4 +1,6 @@
 // Branches, loops and the jumps out of them.
+#include <limits>
+
 #include "scripting/DataPool.h"
 #include "scripting/Evaluation.h"
 #include "scripting/Kernels.h"
@@ -151,6 +153,7 @@ private:
 
 struct CounterSlot {
     Value* find(jsRunner& runner) const { return &runner.slots[slot]; }
+    void findOwner(jsRunner&, PropRef&) const {}
 
     int slot;
 };
@@ -160,6 +163,12 @@ struct CounterName {
     {
         Value* const place = name.find(runner);
         return place && name.isWritable() ? place : nullptr;
+    }
+    // Only what isn't remembered can be a property of something else than the global object.
+    void findOwner(jsRunner& runner, PropRef& owner) const
+    {
+        if (!name.find(runner))
+            name.getRef(runner, owner);
     }
 
     NameSite name;
@@ -181,6 +190,8 @@ public:
         if (!enter(runner))
             return FAILED;
         variable->store(runner, start);
+        PropRef owner;
+        counter.findOwner(runner, owner);
         if (runner.status)
             return FAILED;
         int completion = NORMAL;
@@ -191,7 +202,7 @@ public:
                 return completion;
             if (!runner.good())
                 return FAILED;
-        } while (count(runner));
+        } while (!isGone(runner, owner) && count(runner));
         return runner.status;
     }
 
@@ -207,6 +218,19 @@ private:
         const Owned now(at ? keep(*at) : variable->value(runner));
         const double a = numberOf(now), b = numberOf(last);
         return !runner.status && Order::test(a, b);
+    }
+
+    // The body may delete the variable. As a global one it is undefined then, which is an error; in
+    // any other object it comes back as NaN, and the loop ends.
+    static bool isGone(jsRunner& runner, const PropRef& owner)
+    {
+        if (!owner.object || owner.object.get() == runner.engine.getGlobal())
+            return false;
+        const Property* const property = owner.object->own(owner.id);
+        if (!property || !property->isDeleted())
+            return false;
+        owner.object->write(owner.id, Value(std::numeric_limits<double>::quiet_NaN()));
+        return true;
     }
 
     // False when the variable can't be counted any more.

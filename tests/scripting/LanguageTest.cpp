@@ -53,6 +53,8 @@ TEST_F(Language, LeavesBlocksLoopsAndSwitchesWhereAJumpSays)
         {"n = 0; for (i = 0; i < 3; i++) { i = i + 1; n++; } n", "2"},
         {"n = 0; for (i = 0; i < 3; i++) { i = '2'; n++; } n", "1"},
         {"n = 0; do { n++; } while (false); n", "1"},
+        {"var o = {k: 1}; with (o) for (k = 0; k < 3; k++) delete o.k; o.k", "NaN"},
+        {"for (loose = 0; loose < 3; loose++) delete loose;", "2 loose is undefined"},
     });
 }
 
