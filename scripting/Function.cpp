@@ -322,8 +322,10 @@ void Function::constructNative(Object& self, const Array& args, WQVariant& resul
 void Function::constructLive(Object& self, const Array& args)
 {
     LiveObject* made = nullptr;
-    if (LiveObject::create(&made, getName(), LANGUAGE_SCRIPT) != 0)
+    if (LiveObject::create(&made, getName(), LANGUAGE_SCRIPT) != 0) {
+        engine->setError(ERR_NOCONSTRUCTOR, getName(), -1, false);
         return;
+    }
     const auto object = InterfacePtr<LiveObject>::own(made);
     unwrapArguments(args);
     Error error;

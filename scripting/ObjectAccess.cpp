@@ -282,7 +282,12 @@ Property* Object::put(int id, Value value, bool search, int flagsOfNew)
                 engine->setError(ERR_NOMEMBER, DataPool::get().getSymbol(id), -1, false);
             return nullptr;
         }
-        if (deleted && !(deleted->flags & PROP_NATIVE)) {
+        // A live object may still have what was deleted here.
+        const bool wasNative = deleted && deleted->flags & PROP_NATIVE;
+        property = wasNative && live ? findLiveProperty(id) : nullptr;
+        if (property) {
+            property->put(*this, held.give());
+        } else if (deleted && !wasNative) {
             property = deleted;
             addProperty(*property, true);
             property->flags &= ~PROP_READONLY;

@@ -165,6 +165,26 @@ TEST_F(Host, SeesItsOwnObjectsAgain)
     EXPECT_EQ(run("thing.x"), "45 Object is invalid");
 }
 
+TEST_F(Host, StillGetsWhatScriptsWriteAfterDeletingIt)
+{
+    const auto thing = InterfacePtr<Thing>::own(new Thing);
+    thing->flags |= LiveObject::DYNAMIC;
+    give("thing", *thing);
+    EXPECT_EQ(run("delete thing.x; thing.x = 9; thing.x"), "9");
+    EXPECT_EQ(thing->x, 9);
+}
+
+TEST_F(Host, SaysWhenItsClassMakesNoObject)
+{
+    class Unmade : public Thing
+    {
+        int clone(LiveObject**, bool) const override { return ERR_NOCONSTRUCTOR; }
+    };
+    LiveObject::addFactory(*InterfacePtr<Thing>::own(new Unmade), LANGUAGE_SCRIPT);
+    EXPECT_EQ(run("new Thing"), "22 Thing does not have a constructor");
+    LiveObject::removeFactory("Thing");
+}
+
 // A function that a call makes keeps the arguments, although the host gets its own back.
 TEST_F(Host, FindsArgumentsInFunctionsThatOutliveTheCall)
 {
