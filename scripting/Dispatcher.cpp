@@ -180,7 +180,7 @@ const PropInfo* Dispatcher::findProperty(int classID, Engine& engine, int id, Ro
         } else {
             Variant name;
             DataPool::get().getValue(id, name);
-            const Variant asked(0, getClass(0), nullptr);
+            const Variant asked(0, DataPool::get().getSymbol(classID), nullptr);
             const PropEntry* const row = hasProperty(asked, engine, name, false);
             info = row ? table->addEntry(*row) : table->find(id);
         }
@@ -250,10 +250,10 @@ void Dispatcher::getEnumerableProperties(Engine& engine, const Variant& object, 
     const int first = getClassID(0);
     const bool isBuiltIn =
         (first >= CLASS_ARRAY && first <= CLASS_STRING) || getClass(0).cmp("global") == 0;
-    const Object* const asked = asScript(object).getObject();
-    if ((request & ENUM_SCRIPTED && isBuiltIn) || !asked)
+    if ((request & ENUM_SCRIPTED && isBuiltIn) || object.tag() != TYPE_OBJECT)
         return;
-    const int classID = asked->getClass();
+    const Object* const asked = asScript(object).getObject(); // null: a class is described
+    const int classID = asked ? asked->getClass() : DataPool::get().add(object.doToString(10));
     if (getTable(classID)) {
         std::vector<String> names;
         getEnumNames(object, engine, names);

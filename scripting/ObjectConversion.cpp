@@ -132,8 +132,10 @@ void Object::addEnumProperties(Object& self, SimpleArray& ids, unsigned request)
         const InterfacePtr<LiveObject> object(live);
         const Locked locked(object->lock);
         SimpleArray members;
-        if (const int code = object->enumerate(members, static_cast<int>(request)))
+        if (const int code = object->enumerate(members, static_cast<int>(request))) {
             engine->setError(code);
+            members.clear();
+        }
         for (int i = 0; i < members.size(); ++i) {
             String name;
             object->getNameForID(static_cast<int>(members[i]), name, LANGUAGE_SCRIPT);
@@ -142,23 +144,25 @@ void Object::addEnumProperties(Object& self, SimpleArray& ids, unsigned request)
         }
     }
 
+    const auto isFunction = [request](const Value& value) {
+        const Object* const object = request & ENUM_METHODS ? value.getObject() : nullptr;
+        return object && object->callKind != NOTCALLABLE;
+    };
     std::vector<std::pair<int, int>> own; // age and id
     for (const Property* property : chains) {
         for (; property; property = property->next) {
             if (property->isDeleted() || (request & ENUM_SCRIPTED && property->flags & PROP_NATIVE))
                 continue;
-            const Object* const object = property->value.getObject();
-            const bool isMethod = request & ENUM_METHODS && !(property->flags & ~PROP_COMPUTED) &&
-                                  object && object->callKind != NOTCALLABLE;
+            const bool isMethod =
+                !(property->flags & ~PROP_COMPUTED) && isFunction(property->value);
             if (isListed(isMethod ? property->flags | PROP_METHOD : property->flags, request))
                 own.emplace_back(property->sequence, property->id);
         }
     }
-    if (request & ENUM_WRITABLE) {
-        for (unsigned at = 0; at < elementCount(); ++at) {
-            if (element(at))
-                own.emplace_back(sequenceOf(at), integerSymbol(static_cast<int>(at)));
-        }
+    for (unsigned at = 0; at < elementCount(); ++at) {
+        const Value* const value = element(at);
+        if (value && isListed(isFunction(*value) ? PROP_METHOD : 0, request))
+            own.emplace_back(sequenceOf(at), integerSymbol(static_cast<int>(at)));
     }
     std::sort(own.begin(), own.end());
     const auto isEmptyName = [](const std::pair<int, int>& entry) {
