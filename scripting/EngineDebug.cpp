@@ -91,19 +91,19 @@ void RealEngine::breakpoint(const String& condition)
         if (!answer.getBool())
             return;
     }
+    struct Suspension { // the wait for the lock doesn't count either
+        explicit Suspension(RealEngine& engine) : engine(engine) { engine.suspendTimeout(true); }
+        ~Suspension() { engine.suspendTimeout(false); }
+        RealEngine& engine;
+    } const suspension(*this);
+    const Locked locked(debugger->lock);
     struct Stop {
-        explicit Stop(RealEngine& engine) : engine(engine), locked(engine.debugger->lock)
+        explicit Stop(RealEngine& engine) : engine(engine)
         {
-            engine.suspendTimeout(true);
             engine.debugMode = engine.noticePending = true;
         }
-        ~Stop()
-        {
-            engine.suspendTimeout(false);
-            engine.debugMode = false;
-        }
+        ~Stop() { engine.debugMode = false; }
         RealEngine& engine;
-        const Locked locked;
     } const stop(*this);
     Callback* const callback = getCallback();
     if (callback)
@@ -126,15 +126,25 @@ int RealEngine::debugEval(Object& scope, const String& text, Variant& result)
         constexpr int TIMEOUT = 1000;
         WQVariant function;
         createScriptlet(function, *script, false);
-        const int savedFlags = flags, debugLevel = getDebugLevel(),
-                  profilingLevel = getProfilingLevel();
-        setDebugLevel(0);
-        setProfilingLevel(0);
+        struct Unwatched {
+            explicit Unwatched(RealEngine& engine)
+                : engine(engine), flags(engine.flags), debugLevel(engine.getDebugLevel()),
+                  profilingLevel(engine.getProfilingLevel())
+            {
+                engine.setDebugLevel(0);
+                engine.setProfilingLevel(0);
+            }
+            ~Unwatched()
+            {
+                engine.flags = flags;
+                engine.setDebugLevel(debugLevel);
+                engine.setProfilingLevel(profilingLevel);
+            }
+            RealEngine& engine;
+            const int flags, debugLevel, profilingLevel;
+        } const meanwhile(*this);
         exec(CODE_CALL, *function.getObject(), scope, Array(), asScript(result), RUN_ERRORRESULT,
              TIMEOUT);
-        flags = savedFlags;
-        setDebugLevel(debugLevel);
-        setProfilingLevel(profilingLevel);
     } else {
         guarded([&] { makeErrorObject(asScript(result)); });
     }

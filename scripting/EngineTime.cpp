@@ -156,13 +156,11 @@ void RealEngine::cancelTasks() { const auto held = std::exchange(tasks, {}); }
 
 void RealEngine::poll()
 {
-    if (debugMode || running)
+    if (debugMode)
         return;
-    if (getError().code()) {
+    if (getError().code())
         cancelTasks();
-        return;
-    }
-    if (tasks.empty())
+    if (running || tasks.empty())
         return;
     guarded([this] {
         const long long now = getTicks();
@@ -176,13 +174,14 @@ void RealEngine::poll()
         // The task may be cancelled, and its arguments let go of their objects, while it runs.
         const int id = due->id;
         const WQVariant function(due->function);
+        Variant* const result = due->result;
         Array args;
         for (size_t i = 0; i < due->args.size(); ++i)
             args[static_cast<unsigned>(i)] = due->args[i];
         resolve(args);
         WQVariant ignored;
-        exec(CODE_CALL, *function.getObject(), *global, args,
-             due->result ? asScript(*due->result) : ignored, 0, 0);
+        exec(CODE_CALL, *function.getObject(), *global, args, result ? asScript(*result) : ignored,
+             0, 0);
         for (auto task = tasks.begin(); task != tasks.end(); ++task) {
             if ((*task)->id != id)
                 continue;

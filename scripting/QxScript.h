@@ -7,6 +7,7 @@
 #include "scripting/Engine.h"
 #include "scripting/Function.h"
 #include "scripting/HostAPI.h"
+#include "scripting/Node.h"
 #include "scripting/Object.h"
 #include "scripting/Property.h"
 #include "scripting/RealEngine.h"
