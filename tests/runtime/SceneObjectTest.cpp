@@ -253,6 +253,25 @@ TEST_F(SceneObject, ShowsWhatScriptsMakeAndSet)
     EXPECT_NE(paint("scene.showGrid = true"), DARKGREY);
 }
 
+TEST_F(SceneObject, GoesOnWithoutTheEntriesOfItsLists)
+{
+    uint32_t pixels[100];
+    V4CPixelBuffer buffer{10, 10, 40, pixels};
+    scene->ActivateRange(scene->AddRange(L"walk"));
+    for (const char* list : {"nodes", "materials", "animations", "meshes"}) {
+        const std::string name = std::string("scene.") + list;
+        EXPECT_EQ(Try("scene.createSquareMesh(1, 1), scene.createLight()," + name +
+                      ".removeAll(), " + name + ".count"),
+                  L"0");
+        host->RenderToPixelBuffer(buffer);
+        EXPECT_EQ(Try("scene.createSquareMesh(1, 1).material.name = 'a',"
+                      "scene.createClippingPlane().remove(), scene.lightScheme = 'day'"),
+                  L"day");
+        host->RenderToPixelBuffer(buffer);
+        host->TimeStep(40);
+    }
+}
+
 // Nodes and the scene outlive the scripts that have put something on them.
 TEST_F(SceneObject, KeepsWhatScriptsAddUntilTheyAreReset)
 {

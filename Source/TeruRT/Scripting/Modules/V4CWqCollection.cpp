@@ -131,7 +131,43 @@ V4CWqCollection::Found V4CWqCollection::ByGuid(String text)
     return OK;
 }
 
-// --- Shortening. The scene keeps what it needs of its lists' entries, so nothing ends here.
+// --- Shortening
+
+namespace
+{
+
+// A material or clip that has left the engine's list, and with it the reference that the list had.
+// The scene still shows it, so it ends with the scene.
+class Removed final : public e3_REFTARGET
+{
+public:
+    explicit Removed(e3_EXTENSION* entry) : entry(entry) {}
+
+    void DeleteThis() override { delete this; }
+    const char* GetInterfaceName() override { return "removed by a script"; }
+    int OnNotify(e3_REFSOURCE*, uint32_t message, e3_WORD) override
+    {
+        if (message == e3_MSG_DESTROYED)
+            Release();
+        return 0;
+    }
+
+private:
+    const e3_PTR<e3_EXTENSION> entry;
+};
+
+} // namespace
+
+void V4CWqCollection::Remove(int index)
+{
+    if (kind == PICKED) {
+        picked.erase(picked.begin() + index);
+        return;
+    }
+    if (kind != NODES)
+        scene->AddRefTarget(new Removed(At(index)));
+    GetEngineList()->AtDelete(index);
+}
 
 void V4CWqCollection::Repaint() const
 {
@@ -142,9 +178,8 @@ void V4CWqCollection::Repaint() const
 
 void V4CWqCollection::RemoveAll(Rest)
 {
-    picked.clear();
-    if (e3_COLLECTION* const list = GetEngineList())
-        list->DeleteAll();
+    for (int index = GetCount() - 1; index >= 0; --index)
+        Remove(index);
     Repaint();
 }
 
@@ -153,10 +188,7 @@ ErrorCode V4CWqCollection::RemoveByIndex(double number)
     const int index = Variant(number).getInteger();
     if (!IsIndexValid(index))
         return IsMissing() ? OK : ERR_BADARGUMENT;
-    if (kind == PICKED)
-        picked.erase(picked.begin() + index);
-    else
-        GetEngineList()->AtDelete(index);
+    Remove(index);
     Repaint();
     return OK;
 }

@@ -40,6 +40,7 @@ private:
     bool IsMissing() const { return kind != PICKED && !GetEngineList(); }
     bool IsIndexValid(int index) const { return index >= 0 && index < GetCount(); }
     template<class Test> Found FindLast(Test test) const;
+    void Remove(int index);
     void Repaint() const;
 
     Found ByIndex(double number);
