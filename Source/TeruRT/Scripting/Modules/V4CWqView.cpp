@@ -32,7 +32,13 @@ bool V4CWqBackground::IsGone() const { return V4CWqObject::IsGone() || !GetScene
 
 V4CWqScene* V4CWqBackground::GetScene() const { return GetInstance()->GetWqScene(); }
 
-LiveObject* V4CWqBackground::GetImage() const { return GetScene()->GetBackgroundImage(); }
+// Another object for the same picture, or null.
+InterfacePtr<V4CWqImage> V4CWqBackground::GetImage() const
+{
+    const V4CWqImage* const image = GetScene()->GetBackgroundImage();
+    return image ? V4CNew<V4CWqImage>(GetInstance(), image->GetPicture())
+                 : InterfacePtr<V4CWqImage>();
+}
 
 InterfacePtr<V4CWqColor> V4CWqBackground::GetColor(Rest)
 {

@@ -6,6 +6,7 @@
 
 class V4CWqCamera;
 class V4CWqColor;
+class V4CWqImage;
 class V4CWqScene;
 
 class V4CWqBackground final : public V4CWqObject
@@ -23,7 +24,7 @@ private:
     V4CWqScene* GetScene() const; // what all is read from and written to
     QxCore::InterfacePtr<V4CWqColor> GetColor(Rest);
     QxCore::ErrorCode SetColor(Rest args);
-    QxCore::LiveObject* GetImage() const;
+    QxCore::InterfacePtr<V4CWqImage> GetImage() const;
     QxCore::ErrorCode SetImage(QxCore::Variant value);
 };
 
