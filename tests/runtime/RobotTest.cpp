@@ -1,5 +1,5 @@
-// Scripts that use every member of every script class, as a host runs them: on a model with a bit of
-// everything. They and the model are in the folder scripts/, and tell in words what differs.
+// Scripts that use every member of every script class on a model with a bit of everything, as a
+// host runs them. All are in the folder scripts/, and tell in words what differs.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -112,6 +112,7 @@ protected:
         camera.farClip = 100;
         camera.targetDistance = 10;
         host->SetParameter(V4E_PARAMETER_CAMERA, &camera);
+        host->Render();
         host->MouseEvent(110, 95, V4E_MOUSE_DOWN | V4E_MOUSE_LEFT | V4E_MOUSE_CONTROL);
         host->KeyEvent('a', V4E_KEY_DOWN | V4E_KEY_SHIFT);
         host->MenuEvent(L"item", true);
@@ -121,10 +122,11 @@ protected:
 
     void EndModel()
     {
-        while (scene->firstChild)
-            scene->RemoveChild(scene->firstChild);
-        scene->DeleteUnUsedMaterials();
-        scene->DelRange(scene->GetRange(L"Wave"));
+        for (const char* const name : {"Robot", "bone", "sprite"})
+            scene->RemoveChild(static_cast<e3_NODE*>(host->GetNodeByName(name)));
+        while (scene->materials->count > 1) // without the default one
+            scene->DeleteMaterial(static_cast<e3_MATERIAL*>(scene->materials->At(1)));
+        scene->DelRange(scene->GetRange(L"Jump"));
         instance->GetWqScene()->UpdateCollections();
     }
 
@@ -145,7 +147,26 @@ TEST_F(Robot, ShowsItsNodesUntilTheyEnd)
     Run("Ended.js");
 }
 
-TEST_F(Robot, StandsInAScene) { Run("Scene.js"); }
+TEST_F(Robot, StandsInAScene)
+{
+    Run("Scene.js");
+    host->Render();
+    EXPECT_TRUE(host->LoadObject(&resources.at(L"robot"), true, nullptr));
+    EXPECT_EQ(host.Value("scene.meshes.count"), L"2");
+}
+
+TEST_F(Robot, IsPaintedAgain)
+{
+    host.onScript = [this](const std::wstring&) {
+        bool isDirty = false;
+        host->GetParameter(V4E_PARAMETER_VIEWSDIRTY, &isDirty, nullptr);
+        Tell(this, isDirty ? L"changed" : L"same");
+        isDirty = false;
+        host->SetParameter(V4E_PARAMETER_VIEWSDIRTY, &isDirty);
+    };
+    host.Run("told = ''");
+    Run("Repaints.js");
+}
 
 TEST_F(Robot, HearsTheHost)
 {

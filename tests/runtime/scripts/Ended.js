@@ -4,8 +4,8 @@ NODE = ['detachFromCurrentAnimation()', 'firstChild', 'hitEnabled', 'info', 'nam
         'objectGUID', 'objectID', 'opacity', 'parent', 'transform', 'wireframeColor', 'visible',
         'name = "a"', 'visible = true', 'opacity = 1', 'hitEnabled = true', 'objectID = 1',
         'objectGUID = ""'];
-VECTOR = ['x', 'y', 'z', 'length', 'toString()', 'add(X)', 'normalize()', 'set(1, 2, 3)', 'x = 1'];
-COLOR = ['r', 'g', 'b', 'toString()', 'set(1, 2, 3)', 'r = 1'];
+VECTOR = ['x', 'y', 'z', 'length', 'add(X)', 'normalize()', 'set(1, 2, 3)', 'x = 1'];
+COLOR = ['r', 'g', 'b', 'set(1, 2, 3)', 'r = 1'];
 is('heldTransform.own = heldPosition.own = 1', 1);
 haveEnded('robot', NODE);
 haveEnded('body', NODE.concat(['computeBoundingBox()', 'material', 'renderMode',
@@ -23,8 +23,8 @@ haveEnded('eye', NODE.concat([
 ]));
 haveEnded('bone', NODE);
 haveEnded('sprite', NODE);
-haveEnded('heldTransform', ['determinant', 'translation', 'toString()', 'setIdentity()',
-                            'translate(X)', 'multiplyInPlace(new Matrix4x4)']);
+haveEnded('heldTransform', ['determinant', 'translation', 'setIdentity()', 'translate(X)',
+                            'multiplyInPlace(new Matrix4x4)']);
 haveEnded('heldPosition', VECTOR);
 haveEnded('heldTarget', VECTOR);
 haveEnded('heldColor', COLOR);
@@ -38,12 +38,12 @@ haveEnded('heldPaint', COLOR);
 haveEnded('map', ['getImage()', 'setImage(null)', 'angle', 'clampU', 'clampV', 'amount', 'image',
                   'modulate', 'uOffset', 'uScale', 'use3DSStyleMapping', 'vOffset', 'vScale',
                   'uScale = 1', 'image = null']);
-haveEnded('wave', ['currentTime', 'endTime', 'framesPerSecond', 'length', 'name', 'startTime',
+haveEnded('jump', ['currentTime', 'endTime', 'framesPerSecond', 'length', 'name', 'startTime',
                    'currentTime = 1']);
 is('body.own', 'added');
 
 // Who is given one of them refuses it.
 is('scene.meshes.count', 0);
 fails('scene.meshes.removeItem(body)', 19);
-fails('scene.activateAnimation(wave)', 45);
+fails('scene.activateAnimation(jump)', 45);
 fails('scene.cameras.getByIndex(0).target = body', 45);

@@ -94,8 +94,8 @@ is('canvas.getCamera() === eye', true);
 isAt('eye.getScreenFromPosition(new Vector3, 100, 50)', 50, 25, 0);
 is('eye.getScreenFromPosition(new Vector3(0, -20, 0), 100, 100)', undefined); // behind it
 isAt('eye.getDirectionFromScreen(50, 25, 100, 50)', 0, 1, 0);
-is('corner = eye.getScreenFromPosition(new Vector3(1, 0, 1), 100, 100), corner.x > 50 && corner.y < 50',
-   true);
+corner = eye.getScreenFromPosition(new Vector3(1, 0, 1), 100, 100);
+is('corner.x > 50 && corner.y < 50', true);
 isAt('eye.getDirectionFromScreen(corner.x, corner.y, 100, 100).scale(Math.sqrt(102))', 1, 10, 1);
 
 areReadOnly('canvas', ['background']);

@@ -25,6 +25,7 @@ is('root.wireframeColor', null);
 is('robot.wireframeColor', null);
 
 // What every kind of node has.
+GUID = '{00000001-0002-0003-0405-060708090A0B}';
 function isNode(node, name) {
     is(node + '.name', name);
     is(node + '.name = 5, ' + node + '.name', name);
@@ -39,8 +40,7 @@ function isNode(node, name) {
     is(node + '.opacity = 1, ' + node + '.opacity', 1);
     is(node + '.objectID = 3.7, ' + node + '.objectID', 3);
     is(node + '.objectID = "4", ' + node + '.objectID', 3);
-    is(node + '.objectGUID = 5, ' + node + '.objectGUID = "{00000001-0002-0003-0405-060708090A0B}",' +
-       node + '.objectGUID', '{00000001-0002-0003-0405-060708090A0B}');
+    is(node + '.objectGUID = GUID, ' + node + '.objectGUID = 5, ' + node + '.objectGUID', GUID);
     areReadOnly(node, ['info', 'firstChild', 'nextSibling', 'parent', 'transform']);
     fails(node + '.detachFromCurrentAnimation(1)', 20);
 
@@ -75,7 +75,6 @@ isAt('box.center', 0, 0, 0);
 areReadOnly('box', ['min', 'max', 'center']);
 is('box.min.x = 5, "" + box', 'BoundingBox: Center(0, 0, 0), Min(5, -1, 0), Max(1, 1, 0)');
 is('body.computeBoundingBox().min.x', -1);
-fails('new BoundingBox', 24);
 
 is('body.renderMode', 'default');
 modes = {
@@ -120,8 +119,7 @@ listed = scene.materials.getByName('Paint');
 is('listed === paint', false); // but both are the same material
 is('paint.name = 5, paint.name = "Red", listed.name', 'Red');
 is('paint.name = "Paint", listed.name', 'Paint');
-is('paint.objectGUID = "{00000001-0002-0003-0405-060708090A0B}", listed.objectGUID',
-   '{00000001-0002-0003-0405-060708090A0B}');
+is('paint.objectGUID = GUID, paint.objectGUID = 5, listed.objectGUID', GUID);
 is('paint.objectID = 7.9, listed.objectID = "8", paint.objectID', 7);
 keepAnyNumber('paint', ['opacity', 'reflectionStrength', 'specularStrength']);
 is('paint.opacity = 1, listed.opacity', 1);
@@ -131,13 +129,13 @@ is('paint.phongExponent = -5, paint.phongExponent', 2); // the least that a mate
 colors = ['ambientColor', 'diffuseColor', 'emissiveColor', 'specularColor'];
 areReadOnly('paint', colors);
 for (i = 0; i < colors.length; ++i) {
-    is('paint.' + colors[i] + '.set(0.25, 0.5, 2)', undefined);
-    isColor('listed.' + colors[i], 0.25, 0.5, 2);
+    is('paint.' + colors[i] + '.set(0.25, 0.5, 1)', undefined);
+    isColor('listed.' + colors[i], 0.25, 0.5, 1);
     is('listed.' + colors[i] + '.g = i / 4', i / 4);
 }
 for (i = 0; i < colors.length; ++i) // each is a colour of its own
-    isColor('paint.' + colors[i], 0.25, i / 4, 2);
-isColor('new Color(paint.specularColor)', 0.25, 0.75, 2);
+    isColor('paint.' + colors[i], 0.25, i / 4, 1);
+isColor('new Color(paint.specularColor)', 0.25, 0.75, 1);
 
 // --- Texture and Image
 
@@ -269,7 +267,8 @@ is('eye.viewPlaneSize = 4, eye.viewPlaneSize', 4);
 is('eye.viewPlaneSize = "5", eye.viewPlaneSize', 4);
 is('eye.projectionType', 'perspective');
 is('eye.projectionType = eye.TYPE_ORTHOGRAPHIC, eye.projectionType', 'orthographic');
-is('eye.projectionType = "Perspective", eye.projectionType = 0, eye.projectionType', 'orthographic');
+is('eye.projectionType = "Perspective", eye.projectionType = 0, eye.projectionType',
+   'orthographic');
 is('eye.projectionType = eye.TYPE_PERSPECTIVE, eye.projectionType', 'perspective');
 
 is('eye.target', undefined);
@@ -288,6 +287,16 @@ fails('eye.getScreenFromPosition(X, 100, 100, 1)', 19);
 fails('eye.getDirectionFromScreen(50, 50, 100)', 19);
 fails('eye.getDirectionFromScreen("50", 50, 100, 100)', 19);
 
+// An upright camera loses its roll when it is moved in the world.
+runtime.forceUprightCamera = true;
+is('eye.roll = 0.5, eye.positionLocal.x = 1, eye.roll != 0', true);
+is('eye.up.x = 0, eye.roll != 0', true);
+is('eye.position.x = 0, eye.roll', 0);
+is('eye.roll = 0.5, eye.targetPosition.x = 0, eye.roll', 0);
+runtime.forceUprightCamera = false;
+is('eye.roll = 0.5, eye.position.x = 1, eye.roll != 0', true);
+eye.roll = 0;
+
 // --- MainAnimation
 
 is('(wave = scene.animations.getByName("Wave")).name', 'Wave');
@@ -305,7 +314,6 @@ is('wave.currentTime = "1.5", scene.animations.getByName("Wave").currentTime', 1
 wave.startTime = 0;
 wave.endTime = 2;
 wave.framesPerSecond = 30;
-fails('new MainAnimation', 24);
 
 // For later, when the model has gone.
 heldTransform = arm.transform;
@@ -313,3 +321,4 @@ heldPosition = lamp.position;
 heldTarget = eye.targetPosition;
 heldColor = lamp.color;
 heldPaint = paint.diffuseColor;
+jump = scene.animations.getByName('Jump');

@@ -1,5 +1,5 @@
-// What scripts ask of the runtime and the host, and the handlers that they make. The host answers by
-// adding what it is told to this text.
+// What scripts ask of the runtime and the host, and the handlers that they make. The host answers
+// by adding what it is told to this text.
 told = '';
 function tells(expression, wanted) {
     told = '';
@@ -23,6 +23,8 @@ timeout = defaultScriptEngine.timeout;
 is('typeof timeout', 'number');
 is('defaultScriptEngine.timeout = "400000.9", defaultScriptEngine.timeout', 400000);
 is('defaultScriptEngine.timeout = timeout, defaultScriptEngine.timeout', timeout);
+
+fails('new MouseEvent', 22); // scripts only get these
 
 // --- Runtime
 

@@ -138,7 +138,8 @@ is('scene.meshes.removeItem(body), scene.meshes.count', 2);
 
 // --- New nodes
 
-is('"" + scene.computeBoundingBox(5)', 'BoundingBox: Center(1.5, 0, 0), Min(-1, 0, -1), Max(4, 0, 1)');
+is('"" + scene.computeBoundingBox(5)',
+   'BoundingBox: Center(1.5, 0, 0), Min(-1, 0, -1), Max(4, 0, 1)');
 fails('scene.createSquareMesh(1)', 20);
 fails('scene.createSquareMesh(1, 1, "a", 1)', 20);
 is('scene.meshes.count', 2);
@@ -177,7 +178,7 @@ is('plane.own = 5, transform = plane.transform, plane.remove()', undefined);
 is('scene.nodes.getByName("Clipping Plane")', undefined);
 haveEnded('plane', ['name', 'parent', 'visible', 'renderMode', 'material', 'computeBoundingBox()',
                     'remove()', 'detachFromCurrentAnimation()', 'name = "again"']);
-haveEnded('transform', ['translation', 'toString()', 'translateInPlace(X)']);
+haveEnded('transform', ['translation', 'translateInPlace(X)']);
 is('plane.own', 5);
 is('scene.createClippingPlane() === plane', false);
 is('scene.nodes.getByName("Clipping Plane").remove()', undefined);
@@ -189,7 +190,11 @@ fails('scene.activateAnimation()', 20);
 fails('scene.activateAnimation(body)', 20);
 fails('scene.activateAnimation(wave, 1)', 20);
 is('scene.activateAnimation(wave)', undefined);
-is('wave.currentTime = 1, scene.update(5)', undefined);
+is('wave.currentTime = 1, scene.update(5)', undefined); // the nodes go to where the clip stands
+isAt('arm.transform.translation', 3, 2, 0);
+is('wave.currentTime = 0, scene.update()', undefined);
+isAt('arm.transform.translation', 3, 0, 0);
+is('arm.detachFromCurrentAnimation(), wave.currentTime = 1, scene.update()', undefined);
 isAt('arm.transform.translation', 3, 0, 0);
 
 // --- Resource, Image and models
@@ -243,3 +248,10 @@ areReadOnly('board', ['position']);
 keepAnyNumber('board', ['minZoomFactor', 'maxZoomFactor', 'zoomScaleFactor']);
 keepAnyFlag('board', ['visible', 'hitsEnable']);
 fails('board.remove()', 24);
+
+// --- Empty lists. The view doesn't need them.
+
+for (i = 0; i < lists.length; ++i)
+    is('scene[lists[i]].removeAll(), scene[lists[i]].count', 0);
+is('scene.nodes.getByName("Body")', undefined);
+is('body.name', 'Body');

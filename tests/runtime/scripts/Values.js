@@ -208,8 +208,9 @@ function matrixFails(number, calls) {
     is('"" + m', IDENTITY);
 }
 matrixFails(20, [
-    'getEulerAngles("XYZ", 1)', 'getEulerAngles(5)', 'transformPosition()', 'transformDirection(X, X)',
-    'isEqual()', 'isEqual(X)', 'multiply(X)', 'multiply()', 'multiplyInPlace(5)',
+    'getEulerAngles("XYZ", 1)', 'getEulerAngles(5)', 'transformPosition()',
+    'transformDirection(X, X)', 'isEqual()', 'isEqual(X)', 'multiply(X)', 'multiply()',
+    'multiplyInPlace(5)',
     'rotateWithQuaternion()', 'rotateWithQuaternionInPlace(q, q)', 'rotateAboutX()',
     'rotateAboutXInPlace(1, 2)', 'rotateAboutY()', 'rotateAboutYInPlace()', 'rotateAboutZ(1, 2)',
     'rotateAboutZInPlace()', 'rotateAboutVector(1)', 'rotateAboutVectorInPlace(1, X, X)',
