@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "MakeMesh.h"
 #include "PickingView.h"
 
 namespace
@@ -82,6 +83,57 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
         }
 }
 
+// On each face of a box that somebody sees, from its 26 sides: neither mirrored nor upside down.
+TEST_F(EdgeMeasure, HasReadableTextOnEachSideOfABox)
+{
+    for (int side = 0; side < 27; ++side) {
+        if (side == 13)
+            continue;
+        const POINT3D eye = POINT3D(side % 3 - 1, side / 3 % 3 - 1, side / 9 - 1).Normalize();
+        POINT3D up = std::abs(eye.z) > 0.9f ? POINT3D(0, 1, 0) : POINT3D(0, 0, 1);
+        up = (up - eye * Dot(up, eye)).Normalize();
+        LookAlong(-eye, up);
+        const POINT3D right = Cross(up, eye);
+        for (int face = 0; face < 6; ++face) {
+            POINT3D normal, across[2];
+            normal[face % 3] = face < 3 ? 1 : -1;
+            across[0][(face + 1) % 3] = across[1][(face + 2) % 3] = 1;
+            if (Dot(normal, eye) < 0.1f)
+                continue;
+            for (int edge = 0; edge < 8; ++edge) { // both ways
+                const POINT3D& along = across[edge & 1];
+                const POINT3D middle = normal + across[~edge & 1] * (edge & 2 ? 1 : -1);
+                const POINT3D start = middle - along * (edge & 4 ? 1 : -1);
+                const POINT3D end = middle * 2 - start;
+                const SNAP straight = Line(start, end), corner = Point(start), other = Point(end);
+                straight->mNormal = corner->mNormal = other->mNormal = normal;
+                for (const int mode : {COMMAND::MODE_BYPICKS, COMMAND::MODE_POINTS}) {
+                    SCOPED_TRACE(testing::Message() << "side " << side << ", face " << face
+                                                    << ", edge " << edge << ", mode " << mode);
+                    state.mMode = mode;
+                    Pick(mode == COMMAND::MODE_POINTS ? corner : straight);
+                    if (mode == COMMAND::MODE_POINTS)
+                        state.type_dispatch(other.get(), false);
+                    else
+                        state.process_single_snap(0, 0, false);
+                    ASSERT_EQ(state.mMarkups.size(), 1u);
+                    V4CMeasureMarkupDefinition shown;
+                    state.mMarkups[0]->GetMarkupDefinition(&shown);
+                    const auto read = [](const double(&p)[3]) {
+                        return POINT3D(_point3d(p[0], p[1], p[2]));
+                    };
+                    const POINT3D x = read(shown.textDirection), y = read(shown.textVertical);
+                    EXPECT_GT(Dot(Cross(x, y), eye), 0.1f) << "mirrored";
+                    EXPECT_GT(Dot(x, right), -1e-3f) << "from right to left";
+                    state.ProcessReset(false);
+                    state.mMarkups.clear();
+                    snaps->SetActive(true);
+                }
+            }
+        }
+    }
+}
+
 TEST_F(EdgeMeasure, KnowsACircleThatIsPickedAgainFarFromTheOrigin)
 {
     Pick(Circle({1000, 0, 0}, 100));
@@ -121,6 +173,45 @@ TEST_F(EdgeMeasure, MeasuresRadiiByAnEdgeOrByThreePoints)
     state.process_circular_mode(nullptr, false); // nothing goes through four points
     EXPECT_EQ(state.mState, COMMAND::IDLE);
     EXPECT_EQ(snaps->NumberOfSnaps(), 0);
+}
+
+// In the plane of the circle, 40 pixels outside, half turned from the nearest side of the model.
+TEST_F(EdgeMeasure, PutsRadiiOutsideTheirCircles)
+{
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    node->SetObject(cube);
+    MATRIX3D flat; // 10 x 10 x 1 around the origin
+    flat.SetScale({10, 10, 1});
+    flat.MoveTo({-5, -5, -0.5f});
+    node->SetMatrix(&flat, false);
+    scene->PostProcess(nullptr);
+    const float part = std::sqrt(0.5f);
+    const struct {
+        POINT3D view, up, centre, out;
+    } cases[] = {
+        {{0, 0, -1}, {0, 1, 0}, {-3, 1, 0}, {-part, -part, 0}},
+        {{0, 0, -1}, {0, 1, 0}, {3, 1, 0}, {part, part, 0}},
+        {{0, 0, -1}, {0, 1, 0}, {1, 3, 0}, {-part, part, 0}},
+        {{0, 1, 0}, {0, 0, 1}, {0, 0, 0}, {part, -part, 0}}, // seen from its edge
+    };
+    for (const auto& [view, up, centre, out] : cases) {
+        SCOPED_TRACE(testing::Message() << view.y << ' ' << centre.x << ' ' << centre.y);
+        LookAlong(view, up);
+        state.mMode = COMMAND::MODE_CIRCULAR;
+        Pick(Circle(centre, 0.5f, {0, 0, -1}));
+        state.process_circular_mode(nullptr, false);
+        ASSERT_EQ(state.mMarkups.size(), 1u);
+        V4CMeasureMarkupDefinition shown;
+        state.mMarkups[0]->GetMarkupDefinition(&shown);
+        const auto& value = shown.valuePoint;
+        const POINT3D read(_point3d(value[0], value[1], value[2]));
+        EXPECT_LT((read - centre - out * 0.9f).Length(), 1e-3f)
+            << read.x << ' ' << read.y << ' ' << read.z;
+        state.ProcessReset(false);
+        state.mMarkups.clear();
+        snaps->SetActive(true);
+    }
 }
 
 } // namespace

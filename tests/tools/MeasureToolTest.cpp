@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "GCore.h"
+#include "GermanLocale.h"
 #include "MakeMesh.h"
 #include "MeasuringView.h"
 #include "Scripting/Modules/V4CWqApplication.h"
@@ -91,6 +92,32 @@ TEST_F(MeasureTool, MeasuresBetweenTwoClicks)
     EXPECT_FALSE(IsMeasuring());
     EXPECT_EQ(Measurements().size(), 1u);
     EXPECT_EQ(states, (std::vector<int>{0, 1, 0}));
+}
+
+// Whatever the language of the desktop is.
+TEST_F(MeasureTool, MeasuresOneEdgeWithAClickBesideTheModel)
+{
+    const GermanLocale german;
+    ASSERT_TRUE(german.isSet);
+    scene->unitScale = 1; // metres
+    settings.mode = 0;
+    settings.units = V4E_UNITS_MILLIMETRES;
+    std::copy_n(u"mm", 3, settings.unitsLabel);
+    std::strcpy(settings.decimalPoint, ".");
+    Choose(L"Measure");
+    Click(-1, 0.02f);
+    Click(0, -1);
+    Click(0, -1);
+    EXPECT_EQ(states, (std::vector<int>{0, 1, 0}));
+    EXPECT_EQ(picks, 1);
+    ASSERT_FALSE(reports.empty());
+    EXPECT_TRUE(reports.back().completed);
+    EXPECT_EQ(reports.back().type, V4E_MEASURE_DISTANCE);
+    EXPECT_EQ(reports.back().value, 1000);
+    EXPECT_EQ(reports.back().delta, POINT3D(0, 0, 0));
+    EXPECT_EQ(Measurements().size(), 1u);
+    ASSERT_FALSE(asked.empty());
+    EXPECT_EQ(asked.back(), u"1000.0000 mm ");
 }
 
 TEST_F(MeasureTool, ShowsWhatTheNextClickWouldMeasure)

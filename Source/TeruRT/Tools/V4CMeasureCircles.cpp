@@ -78,6 +78,7 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
 {
     constexpr float PIXELS = 10, OUTSIDE = 40;
     constexpr float EIGHTHTURN = 0.78539819f;
+    constexpr float UPRIGHT = 1e-3f; // sine
     if (!preview && !mAddMarkup)
         return ProcessReset(false);
     if (arc.mPolyline.empty())
@@ -112,7 +113,10 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
         if (side.distance < nearest->distance)
             nearest = &side;
     POINT3D out = (MoveInView(centre, nearest->x, nearest->y) - centre).Normalize();
-    out = (out - normal * Dot(normal, out)).Normalize();
+    out -= normal * Dot(normal, out);
+    if (out.Length() < UPRIGHT) // the circle is seen from its edge
+        out = Cross(normal, measure::get_view_direction(mScene));
+    out.Normalize();
     MATRIX3D turn;
     turn.SetRotate(normal, EIGHTHTURN);
     out = turn.VectorTransform(out);

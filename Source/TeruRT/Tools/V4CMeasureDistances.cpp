@@ -48,9 +48,7 @@ void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1,
         const POINT3D line = (p2 - p1).Normalize();
         direction = Dot(line, direction) < 0 ? -line : line;
     }
-    POINT3D vertical = Cross(direction, viewer);
-    if (Dot(vertical, above - p1) < 0)
-        vertical = -vertical;
+    const POINT3D vertical = Cross(viewer, direction);
 
     const float value = process_distance_units(distance);
     ShowMarkup(std::make_unique<V4CPointPointMarkup>(this, viewer, p1, POINT3D(), p2, POINT3D(),

@@ -5,37 +5,6 @@
 #include "Tools/V4CMeasureGeometry.h"
 
 #include <algorithm>
-#include <cmath>
-
-namespace
-{
-
-constexpr float PIXELS = 10; // far enough to see where a direction of the screen leads in the model
-
-struct TEXTAXES {
-    POINT3D direction; // of the line of letters
-    POINT3D vertical;
-};
-
-// Along the measured line, from left to right. Beside a line that runs up the screen, the text
-// stands on its left or right side, so that it is read from the right.
-TEXTAXES AlignToLine(const POINT3D& line, const POINT3D& normal, const POINT3D& screenRight,
-                     const POINT3D& screenUp)
-{
-    constexpr double UPRIGHT = 0.2; // of the cosine
-    const float up = Dot(line, screenUp), right = Dot(line, screenRight);
-    TEXTAXES axes;
-    axes.direction = right < 0 ? -line : line;
-    axes.vertical = Cross(normal, axes.direction).Normalize();
-    POINT3D side = screenUp;
-    if (std::abs(std::abs(double(up)) - 1) < UPRIGHT)
-        side = double(right) * up > 0 ? -screenRight : screenRight;
-    if (Dot(axes.vertical, side) < 0)
-        axes.vertical = -axes.vertical;
-    return axes;
-}
-
-} // namespace
 
 void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
                                            const POINT3D& anchor2, POINT3D& direction1,
@@ -45,6 +14,7 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
                                            int axisFlags)
 {
     constexpr int ALONGLINE = 1, FACINGSCREEN = 2;
+    constexpr float PIXELS = 10; // far enough to see where the screen's directions lead
     if (!preview && !mAddMarkup) {
         ProcessReset(false);
         return;
@@ -54,15 +24,16 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
 
     const POINT3D beside = MoveInView(anchor1, PIXELS, 0);
     const POINT3D screenRight = (beside - anchor1).Normalize();
-    const POINT3D screenUp = (MoveInView(anchor1, 0, -PIXELS) - anchor1).Normalize();
-    TEXTAXES text{screenRight, screenUp};
-    if (axisFlags & ALONGLINE) {
-        text = AlignToLine((anchor1 - anchor2).Normalize(), normal, screenRight, screenUp);
-    } else if (!preview && !(axisFlags & FACINGSCREEN)) { // flat in the plane of the dimension
-        text.direction =
-            (measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1)
-                .Normalize();
-        text.vertical = Cross(normal, text.direction).Normalize();
+    POINT3D textDirection = screenRight;
+    POINT3D textVertical = MoveInView(anchor1, 0, -PIXELS) - anchor1;
+    const bool isAlongLine = axisFlags & ALONGLINE;
+    if (isAlongLine || (!preview && !(axisFlags & FACINGSCREEN))) { // flat, and never mirrored
+        const POINT3D line =
+            isAlongLine
+                ? anchor1 - anchor2
+                : measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1;
+        textDirection = Dot(line, screenRight) < 0 ? -line : line;
+        textVertical = Cross(normal, textDirection);
     }
     normal.Normalize();
     direction1.Normalize();
@@ -70,8 +41,8 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
 
     const float value = process_distance_units(distance);
     ShowMarkup(std::make_unique<V4CLinearMarkup>(
-                   this, normal, anchor1, direction1, anchor2, direction2, text.direction,
-                   text.vertical, valuePoint, value, static_cast<V4EUnits>(mUnits), editType, true),
+                   this, normal, anchor1, direction1, anchor2, direction2, textDirection,
+                   textVertical, valuePoint, value, static_cast<V4EUnits>(mUnits), editType, true),
                preview);
     Report(V4E_MEASURE_DISTANCE, value, cursorPoint, delta, preview);
 }

@@ -12,7 +12,8 @@ std::vector<POINT3D> DivideCircle(const V4CMeasureCommandState& state, const POI
     constexpr double CHORD = 6, TURN = 6.28318; // pixels, radians
     constexpr int MOST = 4096; // points that almost lie on a line have huge circles
     const double pixels = (state.WorldToView(point) - state.WorldToView(centre)).Length();
-    const double step = std::max(std::asin(pixels > CHORD ? CHORD / pixels : 1), TURN / (MOST - 1));
+    const double step =
+        std::clamp(std::asin(std::min(1.0, CHORD / pixels)), TURN / (MOST - 1), TURN / 8);
     const POINT3D along = point - centre, across = Cross(POINT3D(normal).Normalize(), along);
     std::vector<POINT3D> points;
     double angle = 0;
