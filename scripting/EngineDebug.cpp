@@ -2,6 +2,7 @@
 // tools.
 #include <exception>
 
+#include "common/Meanwhile.h"
 #include "scripting/DataPool.h"
 #include "scripting/EngineGuard.h"
 #include "scripting/HostAPI.h"
@@ -97,14 +98,8 @@ void RealEngine::breakpoint(const String& condition)
         RealEngine& engine;
     } const suspension(*this);
     const Locked locked(debugger->lock);
-    struct Stop {
-        explicit Stop(RealEngine& engine) : engine(engine)
-        {
-            engine.debugMode = engine.noticePending = true;
-        }
-        ~Stop() { engine.debugMode = false; }
-        RealEngine& engine;
-    } const stop(*this);
+    const Meanwhile stopped(debugMode, true);
+    noticePending = true;
     Callback* const callback = getCallback();
     if (callback)
         callback->enterDebugMode(*this);

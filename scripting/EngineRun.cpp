@@ -1,5 +1,6 @@
 // Runs: everything that a host has the engine do with scripts goes through exec.
 #include "Base/QxContext.h"
+#include "common/Meanwhile.h"
 #include "Live/QxLiveObject.h"
 #include "scripting/DataPool.h"
 #include "scripting/EngineGuard.h"
@@ -150,14 +151,7 @@ void RealEngine::perform(int operation, Object& target, Object& self, const Arra
     if (!result.getObject() || !(runFlags & (RUN_TEXTRESULT | RUN_PLAINRESULT)))
         return;
     const ObjectRef object(result.getObject());
-    struct Default {
-        Default(Object*& place, Object* object) : place(place), saved(std::exchange(place, object))
-        {
-        }
-        ~Default() { place = saved; }
-        Object*& place;
-        Object* const saved;
-    } const meanwhile(defaultThis, object.get());
+    const Meanwhile self(defaultThis, object.get());
     object->getDefaultValue(result, runFlags & RUN_TEXTRESULT);
     if (result.getObject())
         setError(ERR_VALUEEXPECTED);

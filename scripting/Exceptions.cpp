@@ -1,5 +1,6 @@
 // `throw`, `try` and `with`. Errors travel as the engine's pending error; `try` turns that into a
 // value and back.
+#include "common/Meanwhile.h"
 #include "scripting/Evaluation.h"
 #include "scripting/Statements.h"
 
@@ -102,11 +103,8 @@ protected:
 private:
     int runBlock(jsRunner& runner) const
     {
-        struct Depth {
-            explicit Depth(int& depth) : depth(depth) { ++depth; }
-            ~Depth() { --depth; }
-            int& depth;
-        } const inside(runner.engine.tryDepth);
+        int& depth = runner.engine.tryDepth;
+        const Meanwhile inside(depth, depth + 1);
         return block ? block->complete(runner) : NORMAL;
     }
 

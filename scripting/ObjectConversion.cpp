@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "common/Meanwhile.h"
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
 #include "scripting/Function.h"
@@ -202,9 +203,8 @@ void Object::getProperties(SimpleArray& ids, unsigned request)
     // The global object stands for two classes, of which it carries one.
     if (id == ID_GLOBAL && engine->secondGlobalClass &&
         getDispatcher() == engine->secondGlobalClass) {
-        more->dispatcher = engine->globalClass;
+        const Meanwhile other(more->dispatcher, engine->globalClass);
         addEnumProperties(*this, ids, request);
-        more->dispatcher = engine->secondGlobalClass;
     }
 }
 

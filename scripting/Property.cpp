@@ -1,5 +1,6 @@
 #include "scripting/Property.h"
 
+#include "common/Meanwhile.h"
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
 #include "scripting/Function.h"
@@ -38,9 +39,8 @@ void Property::watchPoint()
     auto* const api = static_cast<DebugAPI*>(engine().findAPI(API_DEBUG));
     if (!api || api->watchProperty == this)
         return;
-    Property* const before = std::exchange(api->watchProperty, this);
+    const Meanwhile reported(api->watchProperty, this);
     engine().breakpoint(String());
-    api->watchProperty = before;
 }
 
 Value Property::watched(Object& self, Value value)
