@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "scripting/DataPool.h"
+#include "scripting/Function.h"
 #include "scripting/RealEngine.h"
 
 using namespace QxCore;
@@ -70,31 +71,15 @@ void keepPrimitive(Arguments& a)
     a.engine->setError(ERR_CANNOTEXECUTE);
 }
 
-void getPut(Arguments& a)
-{
-    RealEngine* const lender = findLender(a);
-    if (!lender)
-        return;
-    if (a.code == CODE_GET) {
-        if (!lender->get(globalObject(), *a.name, *a.result, 0))
-            takeError(*a.engine, *lender);
-        keepPrimitive(a);
-    } else if (isObject(*a.result)) {
-        a.engine->setError(ERR_CANNOTEXECUTE);
-    } else if (!lender->put(globalObject(), *a.name, *a.result, 0)) {
-        takeError(*a.engine, *lender);
-    }
-}
-
 void doCall(Arguments& a)
 {
-    RealEngine* const lender = findLender(a);
-    if (!lender)
-        return;
-    if (a.code != CODE_CALL) {
+    if (a.code != CODE_CALL) { // then self is the new object
         a.engine->setError(ERR_CANNOTEXECUTE);
         return;
     }
+    RealEngine* const lender = findLender(a);
+    if (!lender)
+        return;
     for (unsigned i = 0; i < a.count(); ++i) {
         if (isObject(a.arg(i))) {
             a.engine->setError(ERR_BADARGUMENT, a.arg(i).toString(), -1, false);
@@ -104,6 +89,43 @@ void doCall(Arguments& a)
     if (!lender->call(globalObject(), a.name->toString(), *a.args, a.result, 0))
         takeError(*a.engine, *lender);
     keepPrimitive(a);
+}
+
+// What is a function in one engine may be a value in another, or a moment later. So each read makes
+// a function of its own, where members that are methods would share one.
+void makeFunction(Arguments& a)
+{
+    PropInfo info;
+    info.dispatcher = a.dispatcher;
+    info.id = DataPool::get().add(*a.name);
+    info.flags = PROP_READONLY | PROP_DONTDELETE | PROP_METHOD | PROP_INSTANCE;
+    info.handler = doCall;
+    a.answer().setObject(ObjectRef::own(new Function(a.realEngine(), *a.dispatcher, info)).get());
+}
+
+void getPut(Arguments& a)
+{
+    RealEngine* const lender = findLender(a);
+    if (!lender)
+        return;
+    Variant value;
+    if (!lender->get(globalObject(), *a.name, value, 0)) {
+        takeError(*a.engine, *lender);
+        return;
+    }
+    // It comes detached, with its class as text.
+    const bool isFunction = value.tag() == TYPE_OBJECT && value.doToString(10).cmp("Function") == 0;
+    if (a.code == CODE_GET) {
+        *a.result = value;
+        if (isFunction)
+            makeFunction(a);
+        else
+            keepPrimitive(a);
+    } else if (isObject(*a.result)) {
+        a.engine->setError(ERR_CANNOTEXECUTE);
+    } else if (!isFunction && !lender->put(globalObject(), *a.name, *a.result, 0)) {
+        takeError(*a.engine, *lender);
+    }
 }
 
 jsImportsData& dataOf(Object& imports, int engineName)
@@ -145,19 +167,14 @@ const PropInfo* jsImportsClass::findProperty(int classID, Engine& engine, int id
     const bool isRead = lender && lender->get(globalObject(), name, value, 0);
     if (lender && !isRead)
         lender->clearError();
-    // A value is there as long as the call lasts, so a function still shows itself by its class.
-    const bool isFunction =
-        isRead && value.tag() == TYPE_OBJECT && value.doToString(10).cmp("Function") == 0;
-    if (!isRead || (isObject(value) && !isFunction)) {
+    if (!isRead) {
         reportUndefined(engine, id);
         return nullptr;
     }
-    constexpr int VALUE = PROP_DONTDELETE | PROP_VOLATILE;
-    constexpr int FUNCTION = PROP_READONLY | PROP_DONTDELETE | PROP_METHOD | PROP_INSTANCE;
     found.dispatcher = const_cast<jsImportsClass*>(this);
     found.id = id;
-    found.flags = isFunction ? FUNCTION : VALUE;
-    found.handler = isFunction ? doCall : getPut;
+    found.flags = PROP_DONTDELETE | PROP_VOLATILE;
+    found.handler = getPut;
     return &found;
 }
 

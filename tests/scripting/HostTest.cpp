@@ -161,6 +161,8 @@ TEST_F(Host, SeesItsOwnObjectsAgain)
     EXPECT_EQ(run("thing.fixed = 1; thing.fixed"), "fixed");
     EXPECT_EQ(run("thing.unknown"), "undefined");
     EXPECT_EQ(run("for (var i = 0, n = 0; i < 5; i++) n += thing.x; n"), "40");
+    EXPECT_EQ(run("'valueOf' in thing; var all = ''; for (i in thing) all += i + ' '; all"),
+              "x fixed ");
     thing->invalidate();
     EXPECT_EQ(run("thing.x"), "45 Object is invalid");
 }
@@ -311,12 +313,19 @@ TEST_F(Host, SharesExportedNamesBetweenEngines)
     EXPECT_TRUE(other->setName("B"));
     EXPECT_FALSE(engine->setName("B"));
     EXPECT_TRUE(
-        other->eval("export dbl, v; var v = 5, hidden = 1; function dbl(x) { return 2 * x }",
+        other->eval("export dbl, v, list; var v = 5, hidden = 1, list = [1]; function dbl(x) { "
+                    "return 2 * x }",
                     nullptr, 0, 0, nullptr, nullptr, 0));
     EXPECT_EQ(run("import B.*; B.dbl(21)"), "42");
     EXPECT_EQ(run("B.v = 7; B.v"), "7");
     EXPECT_EQ(run("B.dbl({})").substr(0, 15), "19 Bad argument");
     EXPECT_EQ(run("B.hidden"), "2 hidden is undefined");
+    for (const char* script : {"B.list", "B.list = [2]", "new B.dbl(1)"})
+        EXPECT_EQ(run(script), "32 Cannot execute") << script;
+    EXPECT_EQ(run("B.dbl = 1; B.dbl(2)"), "4");
+    EXPECT_TRUE(
+        other->eval("dbl = 3; v = function () { return 9 }", nullptr, 0, 0, nullptr, nullptr, 0));
+    EXPECT_EQ(run("B.dbl + B.v()"), "12");
 }
 
 TEST_F(Host, KeepsItsLimits)
