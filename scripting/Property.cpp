@@ -212,7 +212,7 @@ LiveObjectProperty::LiveObjectProperty(Object& owner, LiveObject& live, int id, 
                                        InfoType type)
     : ValueProperty(owner, id,
                     PROP_NATIVE | PROP_CACHED | PROP_COMPUTED |
-                        (type == INFO_METHOD ? 0 : PROP_NATIVEVALUE) |
+                        (type == INFO_METHOD ? PROP_DONTENUM : PROP_NATIVEVALUE) |
                         (type == INFO_READONLY ? PROP_READONLY : 0)),
       live(&live), liveID(liveID), type(type)
 {
