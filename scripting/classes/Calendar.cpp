@@ -73,6 +73,8 @@ constexpr int US_FIRSTYEAR = 1966, US_LASTEARLYYEAR = 1986;
 
 double MakeDay(double year, double month, double date)
 {
+    if (!(std::fabs(month) <= LATEST)) // beyond it the remainder isn't exact
+        return NOTIME;
     year += std::floor(month / 12);
     month -= std::floor(month / 12) * 12;
     return DayFromYear(year) + firstDayOfMonth[isLeap(year)][static_cast<int>(month)] + date - 1;

@@ -46,6 +46,8 @@ TEST_F(Dates, CountMillisecondsSince1970)
         {"new Date(8.64e15).getUTCFullYear()", "275760"},
         {"new Date(8.64e15 + 1).getTime()", "NaN"},
         {"new Date('x' * 1, 2).getTime()", "NaN"},
+        {"Date.UTC(2005, 1.91977364200075e+229)", "NaN"},
+        {"new Date(2005, 0).setMonth(1 / 0)", "NaN"},
         {"var d = new Date; d.getTime() > Date.UTC(2020, 0) && Date() == new Date().toString()",
          "true"},
     });
