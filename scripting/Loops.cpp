@@ -68,6 +68,10 @@ protected:
     // One round. False: the loop ends with the completion.
     bool runBody(jsRunner& runner, int& completion) const
     {
+        if (hasBreakpoint() && !stopAgain(runner)) {
+            completion = FAILED;
+            return false;
+        }
         completion = body ? body->complete(runner) : NORMAL;
         if (completion && !goesOn(runner, completion))
             return false;
@@ -78,6 +82,13 @@ protected:
     const StatementPtr body;
 
 private:
+    // The breakpoint of a line belongs to its first statement. So when the body shares the loop's
+    // line, the loop stops for it in each round.
+    bool stopAgain(jsRunner& runner) const
+    {
+        return !body || !body->findLine(line) || enter(runner);
+    }
+
     bool goesOn(jsRunner& runner, int& completion) const
     {
         const bool isJump = completion == BROKEN || completion == CONTINUED;

@@ -51,6 +51,7 @@ protected:
     }
 
     bool isTarget(int label) const; // one of its labels
+    bool hasBreakpoint() const { return breakpoint != nullptr; }
 
 private:
     bool newLine(jsRunner& runner, int at) const;

@@ -96,6 +96,10 @@ TEST_F(Debugging, StopsAtBreakpointsWhoseConditionHolds)
     engine->eval(*script, nullptr, 0, 0, nullptr);
     EXPECT_EQ(debugger.log, "B11=2 end ");
     EXPECT_EQ(script->setBreakpoint(50, String(), Script::BP_ENABLED), Script::BP_NONE);
+
+    EXPECT_EQ(debug("$.setbp(2); n = 0;\nfor (i = 0; i < 3; i++) n += i;\nn",
+                    {{"n", DebugAPI::RUN}, {"n", DebugAPI::RUN}, {"n", DebugAPI::RUN}}),
+              "B1=0 B1=0 B1=1 end ");
 }
 
 TEST_F(Debugging, StopsOnErrorsAndMayHaltTheScript)
