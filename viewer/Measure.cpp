@@ -66,7 +66,7 @@ bool ShowValue(V4EMeasureType type, double value, double x, double y, double z, 
     return true;
 }
 
-// The outlines of a text: a thousand units to the letter's height, y up.
+// The outlines of a text: a thousand units to the letter's height, y down.
 unsigned GetOutlines(const short* text, const short* font, void*& points, void*& operations, void*)
 {
     constexpr double HEIGHT = 1000;
@@ -100,7 +100,7 @@ unsigned GetOutlines(const short* text, const short* font, void*& points, void*&
             continue; // contours are closed anyway, and the pen's last place is none
         for (int point = 1; point <= count; ++point) {
             outline.push_back(data[point].point.x);
-            outline.push_back(-data[point].point.y);
+            outline.push_back(data[point].point.y);
         }
         switch (data->header.type) {
         case CAIRO_PATH_MOVE_TO:

@@ -40,6 +40,34 @@ std::string TwoBoxes()
     return text;
 }
 
+// A plate of 10 x 10 units with a slanted side, and a round peg of radius 2 in its middle.
+std::string PegOnPlate()
+{
+    constexpr int SIDES = 32;
+    std::string text, lid = "f";
+    const auto add = [&text](double x, double y, double z) { // such files have y up
+        text +=
+            "v " + std::to_string(x) + " " + std::to_string(z) + " " + std::to_string(-y) + "\n";
+    };
+    for (const double z : {0, 1})
+        for (const double y : {-5, 5})
+            for (const double x : {-5.0, 5 - z})
+                add(x, y, z);
+    text += "f 1 3 4 2\nf 5 6 8 7\nf 1 2 6 5\nf 3 7 8 4\nf 1 5 7 3\nf 2 4 8 6\n";
+    for (int i = 0; i < SIDES; ++i) {
+        const double angle = 2 * M_PI * i / SIDES;
+        for (const double z : {1, 2})
+            add(2 * std::cos(angle), 2 * std::sin(angle), z);
+        const int here = 9 + 2 * i, next = 9 + 2 * ((i + 1) % SIDES);
+        lid += " " + std::to_string(here + 1);
+        text += "f";
+        for (const int corner : {here, next, next + 1, here + 1})
+            text += " " + std::to_string(corner);
+        text += "\n";
+    }
+    return text + lid + "\n";
+}
+
 class Viewer : public testing::Test
 {
 protected:
@@ -122,6 +150,15 @@ protected:
         XTestFakeButtonEvent(Display(), button, False, CurrentTime);
         Settle();
     }
+    static void Click(int x, int y)
+    {
+        MoveTo(x, y);
+        Settle();
+        for (const Bool down : {True, False}) {
+            XTestFakeButtonEvent(Display(), 1, down, CurrentTime);
+            Settle();
+        }
+    }
     static void Press(unsigned key)
     {
         const KeyCode code = XKeysymToKeycode(Display(), key);
@@ -184,6 +221,18 @@ protected:
         return picture.size() - std::count(picture.begin(), picture.end(), picture[0]);
     }
 
+    static bool Says(GtkWidget* top, const std::string& words) // in any line of the window
+    {
+        if (GTK_IS_LABEL(top) && std::string(gtk_label_get_text(GTK_LABEL(top))).starts_with(words))
+            return true;
+        bool found = false;
+        GList* const children =
+            GTK_IS_CONTAINER(top) ? gtk_container_get_children(GTK_CONTAINER(top)) : nullptr;
+        for (GList* child = children; child; child = child->next)
+            found = found || Says(GTK_WIDGET(child->data), words);
+        g_list_free(children);
+        return found;
+    }
     static std::string Notice()
     {
         GtkWidget* const bar = Find(window, GTK_TYPE_INFO_BAR);
@@ -248,6 +297,59 @@ TEST_F(Viewer, DragsAsTheToolSays)
     Drag(0, 0, 4);
     GetWay(before, Camera(), ahead, across);
     EXPECT_GT(ahead, 0.2);
+}
+
+TEST_F(Viewer, MeasuresWhatIsClicked)
+{
+    folder.Write("peg.obj", PegOnPlate());
+    OpenFile(folder.File("peg.obj"), false);
+    constexpr double HEIGHT = 16; // of the view, in the model
+    V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
+                         .projection = V4E_ORTHOGRAPHIC,
+                         .orthographicScale = 1 / HEIGHT,
+                         .binding = V4E_BINDING_VERTICAL};
+    ASSERT_EQ(model->SetParameter(V4E_PARAMETER_CAMERA, &camera), 0);
+    Redraw();
+    Settle();
+    const struct {
+        const char* mode;
+        double clicks[3][2]; // the last one places the value
+        const char* words;
+    } cases[] = {
+        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 mm"},
+        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 mm"}, // to the lower edge
+        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 mm"},
+        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 mm"},
+        {"_Angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
+        {"_Point to Point", {{-4.9, -4.9}, {-4.9, 4.9}, {-5, 0}}, "Distance 10 mm"},
+    };
+    int width, height;
+    GetViewSize(width, height);
+    Choose("_Measure");
+    for (const auto& [mode, clicks, words] : cases) {
+        Choose(mode);
+        for (const auto& [x, y] : clicks)
+            Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
+        EXPECT_TRUE(Says(window, words)) << mode << ": " << words;
+    }
+    // Beside the model stands the end of "2.0000 mm", whose last letter is lower than the digits.
+    const std::vector<uint32_t> picture = Picture();
+    std::vector<std::pair<int, int>> ink;
+    for (int x = int(width / 2 + 5.2 * height / HEIGHT); x < width; ++x)
+        for (int y = height / 2; y < height; ++y)
+            if ((picture[y * width + x] & 0xFF) > 0xC0)
+                ink.emplace_back(x, y);
+    ASSERT_FALSE(ink.empty());
+    int top[2] = {height, height}, bottom[2] = {};
+    for (const auto& [x, y] : ink) {
+        const bool isLast = x > ink.back().first - 15;
+        top[isLast] = std::min(top[isLast], y);
+        bottom[isLast] = std::max(bottom[isLast], y);
+    }
+    EXPECT_GT(top[1], top[0] + 2);
+    EXPECT_NEAR(bottom[1], bottom[0], 1);
+    Choose("What _Fits");
+    Choose("_Turn");
 }
 
 TEST_F(Viewer, ChangesThePictureByItsCommands)
