@@ -26,6 +26,8 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
         return Line({0, 1, 0},
                     {2 * std::cos(degrees * DEGREE), 1 + 2 * std::sin(degrees * DEGREE), 0});
     };
+    const SNAP scaled = Circle({0, 0, 0}, 1); // by its node
+    scaled->mGeometry->mRadius = 0.5f;
     const POINT3D along = POINT3D(2, 1, 2) / 3, across = POINT3D(-2, 2, 1) / 3;
     const struct {
         const char* name;
@@ -54,6 +56,7 @@ TEST_F(EdgeMeasure, MeasuresWhatTheKindsOfEdgesSuggest)
         {"a circle and an edge", Circle({1, 3, 0}, 1), edge, 0, V4E_MEASURE_DISTANCE, 3},
         {"an edge and a circle", edge, Circle({1, 3, 0}, 1), 1, V4E_MEASURE_DISTANCE, 3},
         {"the same circle", Circle({0, 0, 0}, 1), Circle({0, 0, 0}, 1), 0, V4E_MEASURE_RADIUS, 1},
+        {"a circle in a scaled node", scaled, scaled, 0, V4E_MEASURE_RADIUS, 1},
         {"a ring", Circle({0, 0, 0}, 0.5f), Circle({0, 0, 0}, 1), 0, V4E_MEASURE_DISTANCE, 0.5},
         {"circles side by side", Circle({-1, 0, 0}, 0.5f), Circle({1, 0, 0}, 0.5f), 0,
          V4E_MEASURE_DISTANCE, 2},

@@ -92,8 +92,15 @@ TEST_F(MeasureMarkup, SaysItsValueInTheTextsOfTheHost)
 TEST_F(MeasureMarkup, LeavesNothingInTheSceneBehind)
 {
     const int before = CountChildren();
+    const auto getBounds = [&] {
+        BOX3D box;
+        scene->GetSceneBounds(true, &box, nullptr);
+        return box;
+    };
+    const BOX3D model = getBounds();
     {
         TestMarkup markup(&state, 10, V4E_EDIT_INPLANE);
+        EXPECT_EQ(getBounds(), model) << "it doesn't belong to the model";
         const int with = CountChildren();
         EXPECT_EQ(with, before + 2);
         const e3_PTR<e3_NODE> held = e3Share(markup.mSpriteNode.get()); // by a script

@@ -143,6 +143,14 @@ TEST_F(TextInScene, SurvivesAnyOutline)
         SetOutlines(contours);
         Make(u"random" + std::u16string(i, u'.'));
     }
+    // More holes than a letter has, and more points than the start of a contour can tell.
+    for (const int rings : {600, 9000}) {
+        std::vector<Contour> contours{{{-1, -1}, {1e5, -1}, {1e5, 2}, {-1, 2}}};
+        for (int i = 0; i < rings; ++i)
+            contours.push_back({{i, 0}, {i + 0.5, 0}, {i + 0.5, 1}, {i, 1}});
+        SetOutlines(contours);
+        EXPECT_FALSE(Make(u"rings" + std::u16string(rings / 600, u'.')));
+    }
 }
 
 TEST(Utf16, FitsOrStaysOut)
