@@ -190,6 +190,7 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     buffer.height = height;
     buffer.rowBytes = width * 4;
     buffer.pixels = pixels.data();
+    instance->Render(); // moves what is animated
     instance->RenderToPixelBuffer(buffer);
     GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
                                                         width, height, width * 4, nullptr, nullptr);

@@ -14,6 +14,8 @@
 #include <string_view>
 #include <vector>
 
+constexpr uint32_t MODEL_NONE = 0xFFFFFFFF;
+
 // A picture of the model: its encoded bytes, or a file.
 struct MODELPICTURE {
     std::string_view name; // as the model has it
@@ -58,6 +60,22 @@ struct MODELCOLOR {
     float alpha = 1;
 };
 
+struct MODELWEIGHT {
+    uint32_t point = 0;
+    float weight = 0;
+};
+
+// What follows a node: a point p of the mesh goes to the sum of weight x p x toBone x the node's
+// matrix in the world.
+struct MODELBONE {
+    std::string_view name; // of the node
+    uint32_t node = MODEL_NONE;
+    MATRIX3D toBone;
+    std::span<const MODELWEIGHT> weights;
+
+    void Pass(auto& file) { file(name, node, toBone, weights); }
+};
+
 // Of faces' sizes, materials and smoothing groups one value can stand for all.
 struct MODELMESH {
     std::string_view name;
@@ -70,11 +88,12 @@ struct MODELMESH {
     std::vector<MODELCHANNEL<POINT2D>> textures; // a texture channel each
     std::span<const uint32_t> lines;             // two points each
     std::span<const uint32_t> lineMaterials;
+    std::vector<MODELBONE> bones; // none: the mesh stands where its node is
 
     void Pass(auto& file)
     {
         file(name, sizes, materials, smoothings, points, normals, colors, textures, lines,
-             lineMaterials);
+             lineMaterials, bones);
     }
 };
 
@@ -95,8 +114,6 @@ struct MODELLIGHT {
     float innerCone = 0;
     float outerCone = 0;
 };
-
-constexpr uint32_t MODEL_NONE = 0xFFFFFFFF;
 
 struct MODELNODE {
     std::string_view name;

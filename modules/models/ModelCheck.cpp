@@ -1,6 +1,7 @@
 #include "ModelCheck.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "Graph/E3GCMaterial.h"
@@ -44,7 +45,14 @@ bool HasSizes(const MODELMESH& mesh)
                : std::reduce(mesh.sizes.begin(), mesh.sizes.end(), uint64_t(0)) == corners;
 }
 
-bool IsSound(const MODELMESH& mesh, size_t materials)
+bool IsSound(const MODELBONE& bone, size_t nodes, size_t points)
+{
+    return bone.node < nodes && std::ranges::all_of(bone.weights, [&](const MODELWEIGHT& weight) {
+               return weight.point < points && std::isfinite(weight.weight);
+           });
+}
+
+bool IsSound(const MODELMESH& mesh, size_t materials, size_t nodes)
 {
     const size_t corners = mesh.points.corners.size(), lines = mesh.lines.size() / 2;
     const auto fits = [&](std::span<const uint32_t> values, size_t count) {
@@ -60,7 +68,10 @@ bool IsSound(const MODELMESH& mesh, size_t materials)
            std::ranges::all_of(mesh.textures,
                                [&](const auto& each) { return IsNoneOrSound(each, corners); }) &&
            mesh.lines.size() % 2 == 0 && IsBelow(mesh.lines, mesh.points.elements.size()) &&
-           fits(mesh.lineMaterials, lines);
+           fits(mesh.lineMaterials, lines) &&
+           std::ranges::all_of(mesh.bones, [&](const MODELBONE& bone) {
+               return IsSound(bone, nodes, mesh.points.elements.size());
+           });
 }
 
 } // namespace
@@ -86,6 +97,6 @@ bool IsSound(const MODEL& model)
                 return false;
     return !model.nodes.empty() && std::ranges::all_of(model.materials, hasMaps) &&
            std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
-               return IsSound(mesh, model.materials.size());
+               return IsSound(mesh, model.materials.size(), model.nodes.size());
            });
 }

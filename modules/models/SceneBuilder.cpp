@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Animation/E3GCKFtm.h"
+#include "Animation/E3GCSkin.h"
 #include "Foundation/E3GCWorkers.h"
 #include "ModelCheck.h"
 
@@ -102,6 +103,7 @@ bool SceneBuilder::Build()
         nodes.push_back(node);
     }
     AddClips(nodes, SetUnit(nodes[0]));
+    AddSkins(nodes);
     return true;
 }
 
@@ -146,12 +148,53 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
         nodes[0]->ActivateRange(scene.activeRange);
 }
 
+// A skin stands at the top of the scene, in its rest pose: its bones alone move it. A bone has one
+// rest pose for all skins, so a later skin stands where that makes its points meet the bone.
+void SceneBuilder::AddSkins(const std::vector<e3_NODE*>& nodes)
+{
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const uint32_t number = model.nodes[i].mesh;
+        if (number == MODEL_NONE || model.meshes[number].bones.empty())
+            continue;
+        const std::vector<MODELBONE>& bones = model.meshes[number].bones;
+        MATRIX3D rest;
+        const auto known = std::ranges::find_if(
+            bones, [&](const MODELBONE& bone) { return bool(nodes[bone.node]->restMatrix); });
+        if (known != bones.end())
+            rest.SetMul(known->toBone, *nodes[known->node]->restMatrix);
+
+        const e3_PTR<e3_SKIN> skin(new e3_SKIN);
+        skin->SetScene(&scene);
+        skin->SetSource(0, MakeMesh(model.meshes[number]).get());
+        skin->SetSkinnedObjectRestMatrix(rest);
+        for (const MODELBONE& bone : bones) {
+            e3_NODE* const node = nodes[bone.node];
+            if (!node->restMatrix) {
+                MATRIX3D place;
+                place.Invert(bone.toBone);
+                place.Transform(rest);
+                node->SetRestMatrix(&place);
+            }
+            if (!node->object)
+                node->SetObject(e3_PTR<TBONE3D>(new TBONE3D(&scene)).get());
+            for (const MODELWEIGHT& weight : bone.weights)
+                skin->AddVertexWeight(weight.point, node, weight.weight);
+        }
+        skin->Fix();
+        skin->NormalizeWeights();
+        e3_NODE* const top = scene.CreateChild(0, nullptr, nullptr);
+        top->SetNameW(Wide(model.nodes[i].name).c_str());
+        top->SetMatrix(&rest, false);
+        top->SetObject(skin);
+    }
+}
+
 void SceneBuilder::AddObjects(e3_NODE* node, const MODELNODE& from)
 {
     const auto add = [&](e3_OBJECT* object) {
         (node->object ? node->CreateChild(0, nullptr, nullptr) : node)->SetObject(object);
     };
-    if (from.mesh != MODEL_NONE) {
+    if (from.mesh != MODEL_NONE && model.meshes[from.mesh].bones.empty()) {
         e3_PTR<TOBJ3D>& mesh = meshes[from.mesh];
         if (!mesh)
             mesh = MakeMesh(model.meshes[from.mesh]);

@@ -126,6 +126,29 @@ TEST_F(ModelTest, NodesMoveAsTheFileSays)
     }
 }
 
+// A strip of two units, whose upper half follows a bone that turns to the right and back.
+TEST_F(ModelTest, MeshesBendWithTheirBones)
+{
+    ASSERT_TRUE(Load(MODELS + "glTF2/simple_skin/simple_skin.gltf"));
+    e3_SKIN* skin = nullptr;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (auto* const found = dynamic_cast<e3_SKIN*>(node->object.get()))
+            skin = found;
+    ASSERT_TRUE(skin);
+    const auto bounds = [&](float time) {
+        scene->SetTime(time, 1);
+        BOX3D box;
+        const e3_PTR<e3_MESH> mesh(skin->EvaluateMesh(e3_CLONE_SELF, nullptr));
+        for (uint32_t i = 0; i < mesh->pointcount; ++i)
+            box.Add(mesh->points[i]);
+        return box;
+    };
+    const BOX3D straight = bounds(0), bent = bounds(1), back = bounds(5.5f);
+    EXPECT_NEAR((straight.max - straight.min).Length(), std::sqrt(5.f), 1e-3f);
+    EXPECT_LT((bent.max - bent.min).z, 1.8f);
+    EXPECT_LT((back.max - straight.max).Length(), 1e-3f);
+}
+
 TEST_F(ModelTest, CamerasKeepTheirPlaceAndKind)
 {
     ASSERT_TRUE(Load(MODELS + "glTF2/cameras/Cameras.gltf"));

@@ -3,6 +3,7 @@
 #include "Import.h"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "Faces.h"
@@ -87,6 +88,29 @@ struct FACES {
 
 POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
+// Those of all parts; one of a name counts once.
+std::vector<MODELBONE> ImportBones(const PARTS& parts, const e3_LARGEARRAY<uint32_t>& places)
+{
+    std::vector<MODELBONE> bones;
+    std::map<std::string_view, std::vector<MODELWEIGHT>> weights;
+    for (const PART& part : parts)
+        for (const aiBone* const from : std::span(part.mesh->mBones, part.mesh->mNumBones)) {
+            const std::string_view name{from->mName.data, from->mName.length};
+            const auto [list, isNew] = weights.try_emplace(name);
+            if (isNew) {
+                MODELBONE& bone = bones.emplace_back();
+                bone.name = name;
+                bone.toBone = ToRows(from->mOffsetMatrix);
+            }
+            for (const aiVertexWeight& weight : std::span(from->mWeights, from->mNumWeights))
+                if (weight.mVertexId < part.mesh->mNumVertices && weight.mWeight > 0)
+                    list->second.push_back({places[part.first + weight.mVertexId], weight.mWeight});
+        }
+    for (MODELBONE& bone : bones)
+        bone.weights = Keep(std::move(weights[bone.name]));
+    return bones;
+}
+
 } // namespace
 
 MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
@@ -111,6 +135,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         Weld(Gather<POINT3D>(
                  parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); }),
              result.points);
+    result.bones = ImportBones(parts, places);
     FACES faces;
     faces.vertices.reserve(3 * size_t(faceCount));
     faces.sizes.reserve(faceCount);
@@ -126,7 +151,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     const auto addChannel = [&]<class Element>(MODELCHANNEL<Element>& channel, const auto& get) {
         SetCorners(channel, Weld(Gather<Element>(parts, get), channel), faces.vertices);
     };
-    if (hasNormals)
+    if (hasNormals && result.bones.empty()) // or they would stay while the mesh bends
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
     if (hasColors)

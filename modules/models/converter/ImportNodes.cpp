@@ -17,16 +17,6 @@ constexpr uint32_t MOSTLEVELS = 900; // a scene file holds 1000
 std::string_view Text(const aiString& text) { return {text.data, text.length}; }
 POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
-// Points are columns there and rows here.
-MATRIX3D Matrix(const aiMatrix4x4& from)
-{
-    MATRIX3D matrix;
-    for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 3; ++column)
-            matrix.m[row][column] = from[column][row];
-    return matrix;
-}
-
 // (x, y, z) becomes (x, -z, y).
 const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
@@ -84,7 +74,33 @@ template<class Item> std::map<std::string_view, const Item*> ByName(Item** items
     return found;
 }
 
+// Bones name their nodes. Without all of them, a mesh stays as it is.
+void FindBones(MODEL& model)
+{
+    std::map<std::string_view, uint32_t> nodes;
+    for (uint32_t i = 0; i < model.nodes.size(); ++i)
+        nodes.emplace(model.nodes[i].name, i);
+    for (MODELMESH& mesh : model.meshes)
+        for (MODELBONE& bone : mesh.bones) {
+            const auto node = nodes.find(bone.name);
+            if (node == nodes.end()) {
+                mesh.bones.clear();
+                break;
+            }
+            bone.node = node->second;
+        }
+}
+
 } // namespace
+
+MATRIX3D ToRows(const aiMatrix4x4& from)
+{
+    MATRIX3D matrix;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column)
+            matrix.m[row][column] = from[column][row];
+    return matrix;
+}
 
 bool IMPORTER::IsYUp() const
 {
@@ -119,7 +135,7 @@ bool IMPORTER::ImportNodes(MODEL& model) const
         node.name = Text(from->mName);
         node.parent = parent;
         const bool isTurned = parent == MODEL_NONE && IsYUp();
-        node.matrix = Matrix(isTurned ? FROMYUP * from->mTransformation : from->mTransformation);
+        node.matrix = ToRows(isTurned ? FROMYUP * from->mTransformation : from->mTransformation);
         if (from->mNumMeshes) {
             std::vector<unsigned> parts(from->mMeshes, from->mMeshes + from->mNumMeshes);
             const auto [place, isNew] = meshes.try_emplace(parts, uint32_t(model.meshes.size()));
@@ -140,6 +156,7 @@ bool IMPORTER::ImportNodes(MODEL& model) const
         for (unsigned i = from->mNumChildren; i > 0; --i)
             steps.push_back({from->mChildren[i - 1], number, level + 1});
     }
+    FindBones(model);
     model.cameras = Keep(std::move(cameraList));
     model.lights = Keep(std::move(lightList));
     model.unit = GetUnit(scene, type);
