@@ -479,10 +479,10 @@ using V4CMetaKeyStateHandler = bool (*)(V4EMetaKey key, void* clientData);
 using V4CParameterHandler = void (*)(V4EParameterSelector selector, void* clientData);
 using V4CScriptEventHandler = bool (*)(V4EScriptEvent event, void* data, void* clientData);
 // The outlines of a text in a font (null: any), both UTF-16. points receives an array of x, y
-// pairs; operations an array of 16-bit words, as many as are answered: 0 starts a contour (plus
-// 0x80 for an outer one), 1 a line, 2 a cubic curve with two control points and two further words
-// that aren't read, 3 skips a point. Both arrays stay the host's and must last until the next call.
-// The runtime clears the 0x80 in them, so they can't be used twice.
+// pairs, y growing downwards; operations an array of 16-bit words, as many as are answered: 0
+// starts a contour (plus 0x80 for an outer one), 1 a line, 2 a cubic curve with two control points
+// and two further words that aren't read, 3 skips a point. Both arrays stay the host's and must
+// last until the next call. The runtime clears the 0x80 in them, so they can't be used twice.
 using V4CTextOutlineHandler = unsigned (*)(const short* text, const short* font, void*& points,
                                            void*& operations, void* clientData);
 using V4CMeasurePointHandler = void (*)(void* clientData);
