@@ -412,8 +412,8 @@ public:
     virtual int AddRef() = 0;              // these answer the new count
     virtual int Release() = 0;
     virtual void Reserved() {} // never called
-    // The name of a model's file, whose extension helps to recognise the format, or the kind of a
-    // resource: "image.rgba", "model.u3d".
+    // The name of a model's file, whose extension helps to recognise the format. With its path,
+    // textures and other files beside it are found. Of a resource its kind: "image.rgba".
     virtual const wchar_t* GetTypeText() = 0;
     virtual int Read(void* buffer, int length) = 0; // the bytes read; 0 at the end, -1 to give up
     virtual int Write(const void* buffer, int length) = 0; // the bytes written

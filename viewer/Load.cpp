@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <vector>
 
@@ -70,15 +71,13 @@ public:
 
 private:
     FileStream(FILE* file, const std::string& path)
-        : file(file), name(Wide(std::unique_ptr<char, decltype(&g_free)>(
-                                    g_filename_display_basename(path.c_str()), g_free)
-                                    .get()))
+        : file(file), name(std::filesystem::absolute(path).wstring())
     {
     }
     ~FileStream() override { std::fclose(file); }
 
     FILE* const file;
-    const std::wstring name;
+    const std::wstring name; // with its folder, where the model's other files are found
     int references = 1;
     bool hasFailed = false;
 };

@@ -76,6 +76,13 @@ struct MODELBONE {
     void Pass(auto& file) { file(name, node, toBone, weights); }
 };
 
+// Where the points of a mesh go with it.
+struct MODELSHAPE {
+    std::span<const POINT3D> points;
+
+    void Pass(auto& file) { file(points); }
+};
+
 // Of faces' sizes, materials and smoothing groups one value can stand for all.
 struct MODELMESH {
     std::string_view name;
@@ -89,11 +96,12 @@ struct MODELMESH {
     std::span<const uint32_t> lines;             // two points each
     std::span<const uint32_t> lineMaterials;
     std::vector<MODELBONE> bones; // none: the mesh stands where its node is
+    std::vector<MODELSHAPE> shapes;
 
     void Pass(auto& file)
     {
         file(name, sizes, materials, smoothings, points, normals, colors, textures, lines,
-             lineMaterials, bones);
+             lineMaterials, bones, shapes);
     }
 };
 
@@ -142,12 +150,22 @@ struct MODELTRACKS {
     void Pass(auto& file) { file(node, positions, rotations, scales); }
 };
 
+// How the shapes of a node's mesh come and go in a clip.
+struct MODELBLENDS {
+    uint32_t node = 0;
+    std::span<const float> times;   // seconds
+    std::span<const float> weights; // at each time one for each shape
+
+    void Pass(auto& file) { file(node, times, weights); }
+};
+
 struct MODELCLIP {
     std::string_view name;
     float duration = 0; // seconds
     std::vector<MODELTRACKS> tracks;
+    std::vector<MODELBLENDS> blends;
 
-    void Pass(auto& file) { file(name, duration, tracks); }
+    void Pass(auto& file) { file(name, duration, tracks, blends); }
 };
 
 struct MODEL {

@@ -52,6 +52,14 @@ bool IsSound(const MODELBONE& bone, size_t nodes, size_t points)
            });
 }
 
+bool IsSound(const MODELBLENDS& blends, const MODEL& model)
+{
+    if (blends.node >= model.nodes.size() || model.nodes[blends.node].mesh == MODEL_NONE)
+        return false;
+    const size_t shapes = model.meshes[model.nodes[blends.node].mesh].shapes.size();
+    return blends.weights.size() == blends.times.size() * shapes;
+}
+
 bool IsSound(const MODELMESH& mesh, size_t materials, size_t nodes)
 {
     const size_t corners = mesh.points.corners.size(), lines = mesh.lines.size() / 2;
@@ -69,6 +77,10 @@ bool IsSound(const MODELMESH& mesh, size_t materials, size_t nodes)
                                [&](const auto& each) { return IsNoneOrSound(each, corners); }) &&
            mesh.lines.size() % 2 == 0 && IsBelow(mesh.lines, mesh.points.elements.size()) &&
            fits(mesh.lineMaterials, lines) &&
+           std::ranges::all_of(mesh.shapes,
+                               [&](const MODELSHAPE& shape) {
+                                   return shape.points.size() == mesh.points.elements.size();
+                               }) &&
            std::ranges::all_of(mesh.bones, [&](const MODELBONE& bone) {
                return IsSound(bone, nodes, mesh.points.elements.size());
            });
@@ -92,9 +104,12 @@ bool IsSound(const MODEL& model)
             return false;
     }
     for (const MODELCLIP& clip : model.clips)
-        for (const MODELTRACKS& tracks : clip.tracks)
-            if (tracks.node >= model.nodes.size())
-                return false;
+        if (!std::ranges::all_of(
+                clip.tracks,
+                [&](const MODELTRACKS& tracks) { return tracks.node < model.nodes.size(); }) ||
+            !std::ranges::all_of(clip.blends,
+                                 [&](const MODELBLENDS& blends) { return IsSound(blends, model); }))
+            return false;
     return !model.nodes.empty() && std::ranges::all_of(model.materials, hasMaps) &&
            std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
                return IsSound(mesh, model.materials.size(), model.nodes.size());

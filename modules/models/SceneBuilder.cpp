@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Animation/E3GCKFtm.h"
+#include "Animation/E3GCMorph.h"
 #include "Animation/E3GCSkin.h"
 #include "Foundation/E3GCWorkers.h"
 #include "ModelCheck.h"
@@ -79,6 +80,33 @@ void AddKeys(e3_CONTROL* control, const MODELTRACKS& tracks, float scale)
     control->Flush(nullptr);
 }
 
+// A key has the mixture of the shapes at its time: between two keys it changes evenly, as files
+// mean.
+void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, const MODELMESH& from)
+{
+    auto* const control = static_cast<E3_MORPHCONTROL*>(mesh->AddController(e3_PROP_MORPH));
+    e3_RANGE* const range = control ? control->AddRange(clip) : nullptr;
+    if (!range)
+        return;
+    control->ActivateRange(range); // which takes the keys
+    const std::span<const POINT3D> points = from.points.elements;
+    for (size_t i = 0; i < blends.times.size(); ++i) {
+        const e3_PTR<e3_VBUFFER> mixture(e3_VBUFFER::Create());
+        mixture->elemsize = sizeof(POINT3D);
+        mixture->flags = e3_ITEMFLAG_FLOATS;
+        auto* const key = static_cast<TMorphKey*>(control->AddKey(blends.times[i], nullptr));
+        if (!key || mixture->SetSize(uint32_t(points.size())) < 0)
+            return;
+        const std::span mixed(static_cast<POINT3D*>(mixture->data), points.size());
+        std::ranges::copy(points, mixed.begin());
+        for (size_t shape = 0; shape < from.shapes.size(); ++shape)
+            if (const float weight = blends.weights[i * from.shapes.size() + shape])
+                for (size_t point = 0; point < points.size(); ++point)
+                    mixed[point] += (from.shapes[shape].points[point] - points[point]) * weight;
+        key->SetBuffer(mixture);
+    }
+}
+
 } // namespace
 
 SceneBuilder::SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context)
@@ -102,8 +130,8 @@ bool SceneBuilder::Build()
         AddObjects(node, from);
         nodes.push_back(node);
     }
-    AddClips(nodes, SetUnit(nodes[0]));
     AddSkins(nodes);
+    AddClips(nodes, SetUnit(nodes[0]));
     return true;
 }
 
@@ -126,6 +154,7 @@ float SceneBuilder::SetUnit(e3_NODE* top)
 void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
 {
     std::set<std::string_view> names;
+    std::vector<e3_GENERIC*> moving{nodes[0]};
     for (const MODELCLIP& from : model.clips) {
         // Clips without a name of their own would mix their keys.
         const bool isNamed = !from.name.empty() && names.insert(from.name).second;
@@ -143,9 +172,17 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             control->ActivateRange(range); // which takes the keys
             AddKeys(control, tracks, tracks.node ? 1 : topScale);
         }
+        for (const MODELBLENDS& blends : from.blends) {
+            TOBJ3D* const mesh = meshes[model.nodes[blends.node].mesh];
+            if (!mesh || model.meshes[model.nodes[blends.node].mesh].shapes.empty())
+                continue;
+            AddBlends(mesh, clip, blends, model.meshes[model.nodes[blends.node].mesh]);
+            moving.push_back(mesh);
+        }
     }
     if (!model.clips.empty() && scene.activeRange)
-        nodes[0]->ActivateRange(scene.activeRange);
+        for (e3_GENERIC* const part : moving)
+            part->ActivateRange(scene.activeRange);
 }
 
 // A skin stands at the top of the scene, in its rest pose: its bones alone move it. A bone has one
@@ -165,7 +202,8 @@ void SceneBuilder::AddSkins(const std::vector<e3_NODE*>& nodes)
 
         const e3_PTR<e3_SKIN> skin(new e3_SKIN);
         skin->SetScene(&scene);
-        skin->SetSource(0, MakeMesh(model.meshes[number]).get());
+        meshes[number] = MakeMesh(model.meshes[number]);
+        skin->SetSource(0, meshes[number]);
         skin->SetSkinnedObjectRestMatrix(rest);
         for (const MODELBONE& bone : bones) {
             e3_NODE* const node = nodes[bone.node];

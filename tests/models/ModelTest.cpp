@@ -149,6 +149,26 @@ TEST_F(ModelTest, MeshesBendWithTheirBones)
     EXPECT_LT((back.max - straight.max).Length(), 1e-3f);
 }
 
+// A cube that grows thin, then wide, by two shapes.
+TEST_F(ModelTest, ShapesBlendIntoEachOther)
+{
+    ASSERT_TRUE(
+        Load(MODELS + "glTF2/glTF-Sample-Models/AnimatedMorphCube-glTF/AnimatedMorphCube.gltf"));
+    const TOBJ3D* const cube = GetMeshes().at(0);
+    const auto size = [&](float time) {
+        scene->activeRange->time = time;
+        scene->SetTime(0, e3_ANIMATE_CLIPTIME);
+        BOX3D box;
+        for (uint32_t i = 0; i < cube->pointcount; ++i)
+            box.Add(cube->points[i]);
+        return box.max - box.min;
+    };
+    const POINT3D still = size(0), half = size(0.5f), later = size(2);
+    EXPECT_GT((half - still).Length(), still.Length() / 20);
+    EXPECT_GT((later - half).Length(), still.Length() / 20);
+    EXPECT_LT((size(4.2f) - still).Length(), still.Length() / 1000);
+}
+
 TEST_F(ModelTest, CamerasKeepTheirPlaceAndKind)
 {
     ASSERT_TRUE(Load(MODELS + "glTF2/cameras/Cameras.gltf"));

@@ -111,8 +111,10 @@ void E3_MORPHCONTROL::GetInfo(e3_STREAM* stream)
 
 e3_PROPERTIES E3_MORPHCONTROL::GetProp() { return e3_PROP_MORPH; }
 
-uint32_t E3_MORPHCONTROL::Animate(e3_GENERIC* object, float time, uint32_t)
+uint32_t E3_MORPHCONTROL::Animate(e3_GENERIC* object, float time, uint32_t flags)
 {
+    if (flags & e3_ANIMATE_CLIPTIME && activeRange)
+        time = activeRange->mainRange->time;
     TTrack* const track = GetTrack(nullptr);
     const bool hasMoved = track && track->SetPos(object, nullptr, nullptr, time);
     return hasMoved ? uint32_t(e3_ANIMATED_SHAPE) : 0;

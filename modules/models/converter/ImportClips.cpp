@@ -32,6 +32,22 @@ std::span<const MODELKEY> ImportKeys(const Key* keys, unsigned count, double rat
     return Keep(std::move(result));
 }
 
+MODELBLENDS ImportBlends(const aiMeshMorphAnim& from, uint32_t node, size_t shapes, double rate)
+{
+    std::vector<float> times, weights;
+    for (const aiMeshMorphKey& key : std::span(from.mKeys, from.mNumKeys)) {
+        const auto time = float(key.mTime / rate);
+        if (!std::isfinite(time))
+            continue;
+        times.push_back(time);
+        weights.resize(times.size() * shapes);
+        for (unsigned i = 0; i < key.mNumValuesAndWeights; ++i)
+            if (key.mValues[i] < shapes && std::isfinite(key.mWeights[i]))
+                weights[(times.size() - 1) * shapes + key.mValues[i]] = float(key.mWeights[i]);
+    }
+    return {node, Keep(std::move(times)), Keep(std::move(weights))};
+}
+
 } // namespace
 
 void IMPORTER::ImportClips(MODEL& model) const
@@ -67,7 +83,17 @@ void IMPORTER::ImportClips(MODEL& model) const
                  ImportKeys(moves->mRotationKeys, moves->mNumRotationKeys, rate, rotation, turn),
                  ImportKeys(moves->mScalingKeys, moves->mNumScalingKeys, rate, scale, keep)});
         }
-        if (!clip.tracks.empty())
+        for (const aiMeshMorphAnim* const blend :
+             std::span(from->mMorphMeshChannels, from->mNumMorphMeshChannels)) {
+            const std::string_view name{blend->mName.data, blend->mName.length};
+            const auto found =
+                numbers.find(name.substr(0, name.find('*'))); // and the mesh's number
+            if (found != numbers.end() && model.nodes[found->second].mesh != MODEL_NONE)
+                clip.blends.push_back(ImportBlends(
+                    *blend, found->second,
+                    model.meshes[model.nodes[found->second].mesh].shapes.size(), rate));
+        }
+        if (!clip.tracks.empty() || !clip.blends.empty())
             model.clips.push_back(std::move(clip));
     }
 }

@@ -111,6 +111,28 @@ std::vector<MODELBONE> ImportBones(const PARTS& parts, const e3_LARGEARRAY<uint3
     return bones;
 }
 
+// A part that has fewer shapes than others stays as it is in the rest.
+std::vector<MODELSHAPE> ImportShapes(const PARTS& parts, const e3_LARGEARRAY<uint32_t>& places,
+                                     std::span<const POINT3D> points)
+{
+    unsigned count = 0;
+    for (const PART& part : parts)
+        count = std::max(count, part.mesh->mNumAnimMeshes);
+    std::vector<MODELSHAPE> shapes(count);
+    for (unsigned i = 0; i < count; ++i) {
+        std::vector<POINT3D> moved(points.begin(), points.end());
+        for (const PART& part : parts) {
+            const aiAnimMesh* const shape =
+                i < part.mesh->mNumAnimMeshes ? part.mesh->mAnimMeshes[i] : nullptr;
+            if (shape && shape->mVertices && shape->mNumVertices == part.mesh->mNumVertices)
+                for (uint32_t vertex = 0; vertex < shape->mNumVertices; ++vertex)
+                    moved[places[part.first + vertex]] = Point(shape->mVertices[vertex]);
+        }
+        shapes[i].points = Keep(std::move(moved));
+    }
+    return shapes;
+}
+
 } // namespace
 
 MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
@@ -136,6 +158,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
                  parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); }),
              result.points);
     result.bones = ImportBones(parts, places);
+    result.shapes = ImportShapes(parts, places, result.points.elements);
     FACES faces;
     faces.vertices.reserve(3 * size_t(faceCount));
     faces.sizes.reserve(faceCount);
@@ -151,7 +174,8 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     const auto addChannel = [&]<class Element>(MODELCHANNEL<Element>& channel, const auto& get) {
         SetCorners(channel, Weld(Gather<Element>(parts, get), channel), faces.vertices);
     };
-    if (hasNormals && result.bones.empty()) // or they would stay while the mesh bends
+    if (hasNormals && result.bones.empty() &&
+        result.shapes.empty()) // or they would stay while the mesh bends
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
     if (hasColors)
