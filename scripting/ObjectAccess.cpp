@@ -272,7 +272,7 @@ Property* Object::put(int id, Value value, bool search, int flagsOfNew)
     const bool isThrough =
         property &&
         (property->owner == this || (property->isPredefined() && !(property->flags & PROP_METHOD)));
-    Object* const stored = held->getObject();
+    const ObjectRef stored = held->getObject(); // a listener may drop the value at once
     if (isThrough) {
         property->put(*this, held.give());
     } else {

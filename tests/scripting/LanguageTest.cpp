@@ -210,5 +210,6 @@ TEST_F(Language, ChangesValuesWhileTheyAreBeingUsed)
         {"var s = 'a'; s += (s = 'b', 'c'); s", "ac"},
         {"var l = [1, 2]; l[0] += (l.length = 0, 5); l[0]", "6"},
         {"var x = 1; function g() { x = 'changed'; return 2 } x += g(); x", "3"},
+        {"function keep() { return 1 } keep.arguments = {a: 1}; keep()", "1"}, // drops it at once
     });
 }
