@@ -20,10 +20,10 @@ class FileStream : public V4CRuntimeStream
 {
 public:
     // Null, with errno, when the file can't be opened.
-    static FileStream* Open(const std::string& path, const char* mode)
+    static FileStream* Open(const std::string& path, const char* mode, const std::string& name)
     {
         FILE* const file = std::fopen(path.c_str(), mode);
-        return file ? new FileStream(file, path) : nullptr;
+        return file ? new FileStream(file, name) : nullptr;
     }
 
     int AddRef() override { return ++references; }
@@ -95,10 +95,13 @@ std::string NameOf(const std::string& path)
     return copy;
 }
 
-Stream OpenStream(const std::string& path, const char* mode, std::string& error)
+// The name is what the runtime hears.
+Stream OpenStream(const std::string& path, const char* mode, const std::string& name,
+                  std::string& error)
 {
-    Stream stream(g_file_test(path.c_str(), G_FILE_TEST_IS_DIR) ? (errno = EISDIR, nullptr)
-                                                                : FileStream::Open(path, mode));
+    Stream stream(g_file_test(path.c_str(), G_FILE_TEST_IS_DIR)
+                      ? (errno = EISDIR, nullptr)
+                      : FileStream::Open(path, mode, name));
     if (!stream)
         error = NameOf(path) + " can't be opened: " + std::strerror(errno) + ".";
     return stream;
@@ -122,7 +125,7 @@ void StopLoading() { isStopped = true; }
 
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error)
 {
-    const Stream stream = OpenStream(path, "rb", error);
+    const Stream stream = OpenStream(path, "rb", path, error);
     if (!stream)
         return Loading::Failed;
     V4CConversionSettings settings;
@@ -173,7 +176,7 @@ void OpenFile(const std::string& path, bool add)
 
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
-    const Stream stream = OpenStream(path, "rb", error);
+    const Stream stream = OpenStream(path, "rb", path, error);
     if (!stream)
         return false;
     isStopped = false;
@@ -204,6 +207,23 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     return error.empty();
 }
 
+// Written beside the old file, which goes only when the new one is complete.
+bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
+{
+    const std::string beside = path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
+    Stream stream = OpenStream(beside, "wb+", path, error);
+    if (!stream)
+        return false;
+    isStopped = false;
+    const bool isSaved = instance->SaveObject(stream.get(), nullptr) && stream->Finish();
+    stream.reset();
+    if (isSaved && std::rename(beside.c_str(), path.c_str()) == 0)
+        return true;
+    std::remove(beside.c_str());
+    error = NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl or ply.";
+    return false;
+}
+
 GtkWidget* MakeProgress()
 {
     GtkWidget* const box = gtk_hbox_new(FALSE, 6);
@@ -232,23 +252,13 @@ void Add(const COMMAND&, bool)
 void SaveModel(const COMMAND&, bool)
 {
     const std::string path = ChooseFile("Save the Model: glb, dae, obj, stl or ply", "model.glb");
+    std::string error;
     if (path.empty())
         return;
-    // Written beside the old file, which goes only when the new one is complete.
-    const std::string beside = path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
-    std::string error;
-    Stream stream = OpenStream(beside, "wb+", error);
-    if (!stream)
-        return Complain(error);
-    isStopped = false;
-    const bool isSaved = model->SaveObject(stream.get(), nullptr) && stream->Finish();
-    stream.reset();
-    if (!isSaved || std::rename(beside.c_str(), path.c_str()) != 0) {
-        std::remove(beside.c_str());
-        return Complain(NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl "
-                                       "or ply.");
-    }
-    Tell(NameOf(path) + " is saved.");
+    if (SaveFile(model, path, error))
+        Tell(NameOf(path) + " is saved.");
+    else
+        Complain(error);
 }
 
 void SavePictureAs(const COMMAND&, bool)

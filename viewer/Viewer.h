@@ -47,6 +47,7 @@ void StopLoading();
 GtkWidget* MakeProgress();
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,
                  std::string& error);
+bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
 
 // --- Camera: moves the camera record. Distances are shares of the view's size.

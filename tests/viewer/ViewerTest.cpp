@@ -421,6 +421,22 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     EXPECT_GT(CountShown(), 10000u);
 }
 
+TEST_F(Viewer, SavesModelsWithWhatBelongsBesideThem)
+{
+    std::string error;
+    ASSERT_TRUE(SaveFile(model, folder.File("saved.obj"), error)) << error;
+    EXPECT_NE(folder.Read("saved.obj").find("mtllib saved.mtl"), std::string::npos);
+    EXPECT_NE(folder.Read("saved.mtl"), "");
+    const size_t shown = CountShown();
+    OpenFile(folder.File("saved.obj"), false);
+    EXPECT_EQ(Notice(), "");
+    EXPECT_EQ(CountShown(), shown);
+
+    EXPECT_FALSE(SaveFile(model, folder.File("saved.xyz"), error));
+    EXPECT_FALSE(std::filesystem::exists(folder.File("saved.xyz")));
+    EXPECT_FALSE(std::filesystem::exists(folder.File(".saving-saved.xyz")));
+}
+
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
 {
     gtk_window_resize(GTK_WINDOW(window), 700, 500);
