@@ -40,10 +40,13 @@ protected:
     // Answers what the script has printed.
     std::wstring Run(const std::string& file)
     {
-        const std::wstring printed = host.Run(ReadAll(file));
-        EXPECT_EQ(host.reported, L"") << file;
-        const std::wstring differences = host.Value("differences.join('\\n')");
-        EXPECT_EQ(differences, L"") << file;
+        constexpr long MINUTES = 600000; // some do a lot
+        ByteStream script(ReadAll(file));
+        host.printed.clear();
+        host.reported.clear();
+        EXPECT_TRUE(host->RunScript(&script, false, MINUTES)) << file << ": " << host.reported;
+        const std::wstring printed = host.printed;
+        EXPECT_EQ(host.Value("differences.join('\\n')"), L"") << file;
         return printed;
     }
 
@@ -173,6 +176,19 @@ TEST_F(Robot, HearsTheHost)
     EXPECT_EQ(Run("Runtime.js"), L"a1b\n\n");
     SendEvents();
     Run("Events.js");
+}
+
+TEST_F(Robot, OutlivesOddValues)
+{
+    int frames = 0;
+    host.onScript = [&](const std::wstring&) {
+        host->Render();
+        host->MouseEvent(100, 100, V4E_MOUSE_DOWN | V4E_MOUSE_LEFT);
+        host->TimeStep(1000 * ++frames);
+    };
+    Run("Odd.js");
+    EXPECT_EQ(frames, 63);
+    EXPECT_EQ(host.Value("scene.createSquareMesh(1, 1, 'square').name"), L"square");
 }
 
 } // namespace
