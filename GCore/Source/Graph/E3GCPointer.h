@@ -46,6 +46,12 @@ public:
     explicit operator bool() const { return object; }
     bool operator==(std::nullptr_t) const { return !object; }
     operator T*() const& { return object; }
+    // For static_cast to a derived class.
+    template<class D>
+    requires(std::is_base_of_v<T, D>) explicit operator D*() const&
+    {
+        return static_cast<D*>(object);
+    }
     operator T*() const&& =
         delete; // the object may end with this expression: keep the e3_PTR, or get()
 
