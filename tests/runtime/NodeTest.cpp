@@ -10,6 +10,8 @@
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
 
+#include <ctime>
+
 namespace
 {
 
@@ -73,6 +75,36 @@ TEST_F(Nodes, AreCountedAndFoundAmongTheirSiblings)
     EXPECT_TRUE(view.AnyFilteredChildren(label, V4E_FILTER_MESH));
     EXPECT_FALSE(view.AnyFilteredChildren(label, V4E_FILTER_LIGHT));
     EXPECT_TRUE(view.AnyFilteredChildren(markup, V4E_FILTER_LIGHT)); // the last one follows
+}
+
+TEST_F(Nodes, AreFoundAnewWhenTheTreeHasChanged)
+{
+    const auto first = [&] { return view.GetNthChildFiltered(group, 0, V4E_FILTER_LIGHT); };
+    EXPECT_EQ(first(), last);
+    cube->SetObject(nullptr);
+    EXPECT_EQ(first(), cube);
+    cube->SetParent(nullptr);
+    EXPECT_EQ(first(), last);
+    EXPECT_EQ(view.GetNthChild(group, 1), last);
+    e3_NODE* const added = Add(group);
+    EXPECT_EQ(view.GetNthChild(group, 2), added);
+}
+
+// Each step of a walk over 30000 children takes no longer than the one before.
+TEST_F(Nodes, AreVisitedAndSelectedQuicklyWhenThereAreMany)
+{
+    constexpr int MANY = 30000;
+    for (int i = 0; i < MANY; ++i)
+        Add(last);
+    const std::clock_t start = std::clock();
+    int on = 1;
+    for (int i = 0; i < MANY; ++i) {
+        void* const node = view.GetNthChild(last, i);
+        EXPECT_EQ(view.GetNthChildFiltered(last, i, V4E_FILTER_ANY), node);
+        view.SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
+    }
+    EXPECT_EQ(scene->selection->count, MANY);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
 TEST_F(Nodes, AreChangedWithAllBelowThemButNotWhatToolsDraw)

@@ -18,6 +18,9 @@
 // The places of all walks under way. RemoveChild tells it who leaves.
 inline ChangingChain<e3_NODE> treePlaces;
 
+// Counts the changes of all scenes' trees, for those who remember something of one.
+inline unsigned treeChanges = 0;
+
 // Whether the node's class may have operations of its own. Those of the engine do what these loops
 // do, and aren't called: a tree of plain nodes may be deep.
 inline bool HasOwnOperations(const e3_NODE* node)

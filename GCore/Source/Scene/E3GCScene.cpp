@@ -12,6 +12,7 @@
 #include "Foundation/E3GCMemory.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCTreeWalk.h"
 #include "Images/E3GCPicture.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
@@ -216,6 +217,7 @@ void TSCENE3D::Leave() {}
 
 void TSCENE3D::OnStructureChanged()
 {
+    ++treeChanges;
     sceneFlags |= SCENE_FLAG_LIGHTSCHANGED | SCENE_FLAG_STRUCTURECHANGED;
     FlushInfoStr();
 }

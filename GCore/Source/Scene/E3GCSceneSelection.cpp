@@ -4,7 +4,16 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
-#include <vector>
+
+// The selection stands in the order of the scene's nodes.
+static int FindPlace(const e3_COLLECTION& selection, const e3_NODE& node)
+{
+    void** const end = selection.items + selection.count;
+    void** const place = std::partition_point(selection.items, end, [&node](void* other) {
+        return static_cast<e3_NODE*>(other)->listNumber < node.listNumber;
+    });
+    return static_cast<int>(place - selection.items);
+}
 
 bool TSCENE3D::SelectNode(e3_NODE* node, uint32_t selectFlags)
 {
@@ -31,17 +40,12 @@ bool TSCENE3D::SelectNode(e3_NODE* node, uint32_t selectFlags)
         mark(node, isOn);
 
     if (hasChanged) {
-        std::vector<e3_NODE*> selected;
-        if (keepsOthers) {
-            for (e3_NODE* each : e3Each<e3_NODE>(nodeList))
-                if (each->flags & e3_FLAG_SELECTED)
-                    selected.push_back(each);
-        } else if (isOn && node) {
-            selected.push_back(node);
-        }
-        selection->DeleteAll();
-        for (e3_NODE* each : selected)
-            selection->Insert(each);
+        if (!keepsOthers)
+            selection->DeleteAll();
+        if (!isOn)
+            selection->DeleteItem(node);
+        else if (node && node->listNumber)
+            selection->AtInsert(FindPlace(*selection, *node), node);
         UpdateScreen(SCREEN_CHANGED, nullptr);
     }
     if ((!isOn || !currentNode) && selection->count)

@@ -10,7 +10,10 @@
 #include "Graph/E3GCPointer.h"
 #include "Rendering/V4CRenderContext.h"
 
+#include <map>
 #include <memory>
+#include <optional>
+#include <utility>
 #include <vector>
 
 class E3_CONTEXT;
@@ -161,6 +164,7 @@ private:
     bool CanPaint() const;
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder);                       // false without one
+    e3_NODE* FindChild(void* node, long n, std::optional<V4ENodeFilter> filter); // none: any node
     void MeasureSectionBox();
     void PlaceSection(); // where the settings want it
 
@@ -189,6 +193,11 @@ private:
     e3_PTR<e3_COLLECTION> defaultLights;
     V4CWqScene* scriptScene = nullptr; // one reference
     std::unique_ptr<V4CTransientGraphics> transientGraphics;
+
+    // Hosts ask for one child after the other by its number. These are the answers, by parent and
+    // filter, until a tree changes.
+    std::map<std::pair<e3_NODE*, std::optional<V4ENodeFilter>>, std::vector<e3_NODE*>> children;
+    unsigned childrenChanges = 0; // treeChanges
 
     bool viewsDirty = false;
     bool isPainting = false;  // then Render does nothing

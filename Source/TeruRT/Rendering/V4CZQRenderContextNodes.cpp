@@ -3,9 +3,11 @@
 #include "Rendering/V4CZQRenderContext.h"
 
 #include "GCore.h"
+#include "Graph/E3GCTreeWalk.h"
 #include "Scripting/Modules/V4CWqScene.h"
 
 #include <cmath>
+#include <utility>
 
 namespace
 {
@@ -89,13 +91,24 @@ long V4CZQRenderContext::GetNumChildren(void* node)
     return count;
 }
 
-void* V4CZQRenderContext::GetNthChild(void* node, long n)
+void* V4CZQRenderContext::GetNthChild(void* node, long n) { return FindChild(node, n, {}); }
+
+e3_NODE* V4CZQRenderContext::FindChild(void* node, long n, std::optional<V4ENodeFilter> filter)
 {
     auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
-    e3_NODE* child = parent && n >= 0 ? parent->firstChild : nullptr;
-    for (; child && n > 0; --n)
-        child = child->next;
-    return child;
+    if (!parent || !parent->firstChild || n < 0)
+        return nullptr;
+    if (std::exchange(childrenChanges, treeChanges) != treeChanges)
+        children.clear();
+    auto known = children.find({parent, filter});
+    if (known == children.end()) {
+        std::vector<e3_NODE*> found;
+        for (e3_NODE* child = parent->firstChild; child; child = child->next)
+            if (!filter || FilterNode(child, *filter))
+                found.push_back(child);
+        known = children.emplace(std::pair(parent, filter), std::move(found)).first;
+    }
+    return n < static_cast<long>(known->second.size()) ? known->second[n] : nullptr;
 }
 
 long V4CZQRenderContext::GetNumChildrenFiltered(void* node, V4ENodeFilter filter)
@@ -109,11 +122,7 @@ long V4CZQRenderContext::GetNumChildrenFiltered(void* node, V4ENodeFilter filter
 
 void* V4CZQRenderContext::GetNthChildFiltered(void* node, long n, V4ENodeFilter filter)
 {
-    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
-    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
-        if (FilterNode(child, filter) && n-- == 0)
-            return child;
-    return nullptr;
+    return FindChild(node, n, filter);
 }
 
 void* V4CZQRenderContext::GetParent(void* node)
