@@ -67,6 +67,17 @@ TEST_F(Loading, ShowsTheWholeModelUnlessItIsAdded)
     gtk_widget_destroy(window);
 }
 
+TEST_F(Loading, GoesOnWhenAScriptHasEmptiedTheLists)
+{
+    ASSERT_TRUE(Load(TRIANGLE, L"a.obj"));
+    host->Run("for (l in {nodes: 0, materials: 0, animations: 0}) scene[l].removeAll()");
+    for (const bool add : {false, true, false}) {
+        ASSERT_TRUE(Load(TRIANGLE, L"a.obj", add));
+        EXPECT_TRUE(Scene()->defaultMaterial);
+        EXPECT_EQ(Scene()->materials->At(0), Scene()->defaultMaterial);
+    }
+}
+
 TEST_F(Loading, TellsWhatCameIn)
 {
     V4CConversionSettings settings;

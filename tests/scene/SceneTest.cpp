@@ -111,6 +111,9 @@ TEST_F(Scene, SelectsNodes)
     scene->SelectNode(b, SELECT_ON);
     scene->InvertSelection();
     EXPECT_EQ(Selection(), (std::vector<e3_NODE*>{a, c}));
+    scene->nodeList->DeleteAll(); // as scripts can
+    c->SetParent(nullptr);
+    EXPECT_EQ(Selection(), (std::vector<e3_NODE*>{a}));
 }
 
 TEST_F(Scene, MakesOneOfEqualMaterials)

@@ -214,6 +214,7 @@ void e3_NODE::RemoveFromLists(e3_NODE* branch)
 {
     e3_COLLECTION* const list = branch->scene ? branch->scene->nodeList : nullptr;
     std::vector<int> places;
+    size_t nodes = 0;
     WalkTree(branch, [&](e3_NODE* node) {
         const int next = places.empty() ? -1 : places.back() + 1;
         const int place = list && list->IsIndexValid(next) && list->items[next] == node
@@ -221,15 +222,17 @@ void e3_NODE::RemoveFromLists(e3_NODE* branch)
                               : node->FindInList();
         if (place >= 0)
             places.push_back(place);
+        ++nodes;
         return true;
     });
     WalkTree(branch, [](e3_NODE* node) { return node->listNumber = 0, true; });
-    if (places.empty())
+    if (!list)
         return;
 
+    // Scripts may have taken nodes out of the list, but not out of the selection.
     constexpr size_t FEW = 8;
     e3_COLLECTION* const selection = branch->scene->selection;
-    if (places.size() <= FEW) {
+    if (places.size() == nodes && nodes <= FEW) {
         for (const int place : places)
             selection->DeleteItem(list->items[place]);
     } else {
@@ -238,6 +241,8 @@ void e3_NODE::RemoveFromLists(e3_NODE* branch)
                            [](void* node) { return !static_cast<e3_NODE*>(node)->listNumber; });
         selection->count = static_cast<int>(end - selection->items);
     }
+    if (places.empty())
+        return;
 
     std::sort(places.begin(), places.end());
     int end = places.front();

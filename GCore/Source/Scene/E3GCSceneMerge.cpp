@@ -345,6 +345,8 @@ e3_NODE* TSCENE3D::LoadObject(e3_STREAM* stream, e3_CONTEXT* caller, uint32_t lo
         return nullptr;
     Enter();
     sceneFlags &= ~SCENE_FLAG_VIEWVOLUMEVALID;
+    if (materials->IndexOf(defaultMaterial) < 0) // scripts can take it out
+        materials->AtInsert(0, e3Share(defaultMaterial).release());
     std::optional<CONTENT> content;
     if (loadFlags & LOF_MERGE)
         content.emplace(this, loadFlags & LOF_NEWDEFAULTMATERIAL);
