@@ -272,6 +272,23 @@ TEST_F(MeasureTool, KeepsItsPicksThroughAnyPairOfEvents)
     }
 }
 
+TEST_F(MeasureTool, PlacesItsValueThoughAnotherModelComes)
+{
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    Click(1, 0.5f);
+    for (const bool isAdded : {true, false}) {
+        ByteStream stream("v 0 0 0\nv 8 0 0\nv 0 8 0\nf 1 2 3\n", L"a.obj");
+        ASSERT_TRUE((*host)->LoadObject(&stream, isAdded, nullptr));
+        Mouse(0, 0.5f, V4E_MOUSE_MOVE);
+        EXPECT_TRUE(IsMeasuring());
+        EXPECT_EQ(Measurements().size(), 1u);
+    }
+    Click(0, 0.5f);
+    EXPECT_FALSE(IsMeasuring());
+    EXPECT_EQ(Measurements().size(), 1u);
+}
+
 TEST_F(MeasureTool, IgnoresTextsWithoutAnEnd)
 {
     std::fill(std::begin(settings.label), std::end(settings.label), u'x');
