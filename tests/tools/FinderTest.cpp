@@ -87,6 +87,26 @@ TEST_F(Finders, CatchRimsAtEachOfTheirEdges)
         }
 }
 
+TEST(CircleFit, TakesClosedRimsAndArcs)
+{
+    const struct {
+        const char* name;
+        int segments, points; // of a whole turn; those that are given
+        bool isCircle;
+    } cases[] = {{"a rim", 24, 25, true},
+                 {"points all around that don't close", 24, 24, false},
+                 {"an arc", 24, 8, true},
+                 {"a nut", 6, 7, false}};
+    for (const auto& [name, segments, points, isCircle] : cases) {
+        SCOPED_TRACE(name);
+        V4CSnapCirArc arc;
+        for (int i = 0; i < points; ++i)
+            arc.mPolyline.push_back(OnCircle(3, double(i % segments) / segments, 2));
+        ASSERT_EQ(v4csnap::InterpolateCircularPolyline(arc, nullptr), isCircle);
+        EXPECT_NEAR(arc.mRadius, isCircle ? 3 : 0, 1e-5);
+    }
+}
+
 TEST_F(Finders, KeepTheSidesOfANutStraight)
 {
     Show(MakeCylinder(scene, 1, Evenly(6)));
