@@ -487,7 +487,8 @@ using V4CTextOutlineHandler = unsigned (*)(const short* text, const short* font,
                                            void*& operations, void* clientData);
 using V4CMeasurePointHandler = void (*)(void* clientData);
 using V4CMeasureStateHandler = void (*)(V4EMeasureCommandState state, void* clientData);
-// The measured value and its x, y, z parts or its place; completed is false while the mouse moves.
+// The measured value, the place that it was measured at, and how far the picks lie apart along the
+// axes of the model; completed is false while the mouse moves.
 using V4CMeasureUpdateHandler = bool (*)(V4EMeasureType type, double value, double x, double y,
                                          double z, double x2, double y2, double z2, bool completed,
                                          void* clientData);

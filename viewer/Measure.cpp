@@ -44,8 +44,8 @@ bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, d
     return true;
 }
 
-bool ShowValue(V4EMeasureType type, double value, double x, double y, double z, double, double,
-               double, bool, void*)
+bool ShowValue(V4EMeasureType type, double value, double, double, double, double, double, double,
+               bool, void*)
 {
     static const std::map<V4EMeasureType, const char*> names{{V4E_MEASURE_DISTANCE, "Distance"},
                                                              {V4E_MEASURE_RADIUS, "Radius"},
@@ -58,10 +58,8 @@ bool ShowValue(V4EMeasureType type, double value, double x, double y, double z, 
         label = " ";
         label.append(unit->label, unit->label + std::char_traits<char16_t>::length(unit->label));
     }
-    char text[200];
-    int length = std::snprintf(text, sizeof text, "%s %.4g%s", name->second, value, label.c_str());
-    if (type == V4E_MEASURE_DISTANCE)
-        std::snprintf(text + length, sizeof text - length, "   x %.4g, y %.4g, z %.4g", x, y, z);
+    char text[100];
+    std::snprintf(text, sizeof text, "%s %.4g%s", name->second, value, label.c_str());
     Tell(text);
     return true;
 }
