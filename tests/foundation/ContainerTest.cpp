@@ -174,6 +174,16 @@ TEST(Memory, OfLargeArraysStartsAtAHugePage)
     EXPECT_EQ(reinterpret_cast<uintptr_t>(arena->GetMem(3 << 20)) % HUGEPAGE, 0u);
 }
 
+TEST(Memory, IsZeroedToItsEndAndNoFurther)
+{
+    for (const size_t size : {size_t(5), size_t(2) << 20, (size_t(5) << 20) + 3}) {
+        std::vector<char> memory(size + 1, 'x');
+        e3Zero(memory.data(), size);
+        EXPECT_EQ(std::ranges::count(memory, 0), ptrdiff_t(size));
+        EXPECT_EQ(memory.back(), 'x');
+    }
+}
+
 TEST(Arena, AlignsPiecesAndTakesAnySize)
 {
     const e3_PTR<TMemoryManager> arena(new TMemoryManager(false, 64));

@@ -110,7 +110,9 @@ void* TMemoryManager::GetMem(uint32_t bytes)
 void* TMemoryManager::GetMemZ(uint32_t bytes)
 {
     void* const piece = GetMem(bytes);
-    return piece ? memset(piece, 0, bytes) : nullptr;
+    if (piece)
+        e3Zero(piece, bytes);
+    return piece;
 }
 
 wchar_t* TMemoryManager::NewStrW(const wchar_t* text)

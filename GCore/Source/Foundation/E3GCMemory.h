@@ -23,6 +23,9 @@ uint32_t e3_MEM_Size(void* handle);                // 0 for an unknown one
 // comes in huge pages. Null when there is none.
 void* e3AllocLarge(size_t bytes);
 
+// Fills memory with zeros, all cores together where it is large.
+void e3Zero(void* memory, size_t bytes);
+
 // A vector over such memory, in which new elements without a value hold anything: whoever fills
 // them, on many cores, touches them first. It throws when memory ends, like any vector.
 template<class T> struct e3_LARGEALLOCATOR {

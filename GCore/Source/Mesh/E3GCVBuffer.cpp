@@ -92,7 +92,7 @@ E3RESULT E3_VBUFFER::SetSize(uint32_t newCount)
         const size_t kept = std::min(bytes, allocated);
         if (kept)
             memcpy(block, data, kept);
-        memset(block + kept, 0, bytes - kept);
+        e3Zero(block + kept, bytes - kept);
     }
     free(data);
     data = block;
