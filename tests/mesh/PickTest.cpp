@@ -132,6 +132,68 @@ TEST_F(MeshPick, TellsWhatWasHit)
     EXPECT_TRUE(Pick(*cube, pick, MATRIX3D()));
 }
 
+TEST_F(MeshPick, HitsWhatTheRenderModeShows)
+{
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(
+        scene.get(), {{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}, {3, 0, 0}, {3, 2, 0}, {4, 3, 0}},
+        {{0, 1, 2, 3}});
+    mesh->CreateLines(2, 2, false);
+    mesh->lines[0] = nullptr; // files can hold such lines
+    mesh->lines[1][0] = 4;
+    mesh->lines[1][1] = 5;
+
+    const e3_PTR<e3_NODE> eye = e3Share(scene->CreateChild(0, nullptr, nullptr));
+    const e3_PTR<CAMERA3D> camera(new CAMERA3D(scene.get()));
+    eye->SetObject(camera);
+    const POINT3D from(2, 1, 9), at(2, 1, 0), up(2, 2, 9);
+    camera->SetOrg(&from);
+    camera->SetTarget(&at);
+    camera->SetUp(&up);
+    const e3_PTR<PLENS> lens(new PLENS);
+    lens->width = lens->height = 400;
+    lens->Compute(eye, nullptr);
+    viewport.lens = lens;
+
+    constexpr int NOTHING = -1;
+    const POINT3D onFace(1.2f, 0.5f, 0), onLine(3, 1, 0), onCorner(2, 2, 0), onSide(2, 1, 0),
+        onBound(4, 1, 0);
+    const struct {
+        RENDER_MODE mode;
+        POINT3D point;
+        int kind, index;
+    } cases[] = {
+        {RENDER_MODE_SOLID, onFace, e3_HITKIND_MESHTRIANGLE, 0},
+        {RENDER_MODE_SOLID, onLine, e3_HITKIND_MESHLINE, 1},
+        {RENDER_MODE_SOLID, onBound, NOTHING, 0},
+        {RENDER_MODE_WIREFRAME, onFace, NOTHING, 0},
+        {RENDER_MODE_WIREFRAME, onSide, e3_HITKIND_MESHTRIANGLE, 0},
+        {RENDER_MODE_VERTICES, onSide, NOTHING, 0},
+        {RENDER_MODE_VERTICES, onCorner, e3_HITKIND_MESHPOINT, 2},
+        {RENDER_MODE_VERTICES, onLine, e3_HITKIND_MESHLINE, 1},
+        {RENDER_MODE_BOUNDING_BOX, onLine, NOTHING, 0},
+        {RENDER_MODE_BOUNDING_BOX, onBound, e3_HITKIND_OBJECT, 0},
+        {RENDER_MODE_TRANSPARENT_BOUNDING_BOX, onLine, e3_HITKIND_OBJECT, 0},
+    };
+    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_EDGES, nullptr, nullptr, nullptr);
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << &test - cases);
+        node->renderMode = test.mode;
+        POINT3D shown = test.point;
+        lens->WorldToView(shown);
+        e3_HITTEST pick;
+        pick.x = shown.x;
+        pick.y = shown.y;
+        lens->GetRAY({shown.x, shown.y}, pick.ray);
+        lens->InitHitTest(&pick);
+        ASSERT_EQ(Pick(*mesh, pick, MATRIX3D()), test.kind != NOTHING);
+        if (test.kind == NOTHING)
+            continue;
+        EXPECT_EQ(pick.hit.kind, test.kind);
+        EXPECT_EQ(pick.hit.index, test.index);
+        EXPECT_NEAR(pick.hit.depth, (test.point - from).Length(), 0.05);
+    }
+}
+
 // Somebody who points at the middle of a face points at the line between its triangles.
 TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
 {

@@ -305,7 +305,7 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     }
 
     for (uint32_t line = 0; line < linecount; ++line)
-        for (uint32_t k = 0; k + 1 < GetLineSize(line); ++k)
+        for (uint32_t k = 0; lines[line] && k + 1 < GetLineSize(line); ++k)
             if (lens->HitLine(world, &points[lines[line][k]], &points[lines[line][k + 1]], pick)) {
                 pick->hit.index = static_cast<int>(line);
                 pick->hit.kind = e3_HITKIND_MESHLINE;
