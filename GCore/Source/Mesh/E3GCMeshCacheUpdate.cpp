@@ -194,7 +194,9 @@ private:
         if (request & e3_CACHE_FLATBACKGROUND) {
             const uint32_t color = mesh.scene ? mesh.scene->colors[SCENE_COLOR_BACKGROUND] : 0;
             const uint8_t r = uint8_t(color), g = uint8_t(color >> 8), b = uint8_t(color >> 16);
-            std::fill_n(mesh.facetcolors.get(), mesh.tricount, RColor{{r, g, b}, {r, g, b}});
+            for (RColor* const colors : {mesh.facetcolors.get(), mesh.facetbackcolors.get()})
+                if (colors)
+                    std::fill_n(colors, mesh.tricount, RColor{{r, g, b}, {r, g, b}});
         } else {
             const TINT tint(mesh, request);
             if (work & e3_CACHE_FACETCOLORS)
