@@ -298,6 +298,8 @@ BENCHMARK_CAPTURE(AssimpStep, cut_quads, aiProcess_Triangulate)->Apply(OneCore);
 BENCHMARK_CAPTURE(Cut, U_shapes, USHAPE, OUTLINE())->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Cut, squares_with_hole, SQUARE, HOLE)->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Convert, welded, e3_CONVERT_WELDED, 0)->Apply(OneAndAllCores);
+BENCHMARK_CAPTURE(Convert, with_normals, e3_CONVERT_WELDED | e3_CONVERT_NORMALS, 0)
+    ->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Convert, into_small_meshes, e3_CONVERT_WELDED, 300)->Apply(OneAndAllCores);
 BENCHMARK_CAPTURE(Convert, unwelded, 0, 0)->Apply(OneAndAllCores);
 BENCHMARK(MoveCamera)->Apply(OneAndAllCores);

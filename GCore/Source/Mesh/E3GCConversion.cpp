@@ -2,6 +2,7 @@
 #include "Mesh/E3GCConversion.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
@@ -76,15 +77,12 @@ TMPVALUES<POINT3D> TMPCONV::GetNormals() const
                 continue;
             }
             std::fill_n(numbers, face.size, mesh.vncount);
-            const genFACE& source = plan[face.srcface];
             const uint32_t position = FirstPosition(mesh, face.srcface);
-            for (uint32_t t = source.ntris; t-- > 0;) {
-                const uint32_t triangle = triangles[source.firsttri + t];
+            for (const uint32_t triangle : std::views::reverse(triangles->At(face.srcface)))
                 for (int k = 0; k < 3; ++k)
                     if (const uint32_t at = mesh.GetTriCorner(triangle, k) - position;
                         at < face.size)
                         numbers[at] = numberOf(triangle, k);
-            }
         }
     });
     return normals;
@@ -113,21 +111,24 @@ TMPVALUES<POINT2D> TMPCONV::GetTexture(int channel) const
 void TMPCONV::MapTexture(int channel, TMPVALUES<POINT2D>& texture) const
 {
     e3_LARGEARRAY<POINT2D> mapped(cornercount);
-    MATERIAL3D* material = nullptr;
-    int map = 0;
-    for (const TMPFACE& face : faces) {
-        auto* const own = static_cast<MATERIAL3D*>(mesh.GetFaceMaterial(face.srcface));
-        if (own && own != material)
-            map = FindMap(*own, channel);
-        material = own;
-        for (uint32_t corner = face.first; corner < face.first + face.size; ++corner) {
-            uint32_t& number = texture.numbers[corner];
-            mapped[corner] = texture.values[number];
-            if (material)
-                material->MapPoint(texture.values[number], mapped[corner], map);
-            number = corner;
+    e3Parallel(uint32_t(faces.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        MATERIAL3D* material = nullptr;
+        int map = 0;
+        for (uint32_t i = begin; i < end; ++i) {
+            const TMPFACE& face = faces[i];
+            auto* const own = static_cast<MATERIAL3D*>(mesh.GetFaceMaterial(face.srcface));
+            if (own && own != material)
+                map = FindMap(*own, channel);
+            material = own;
+            for (uint32_t corner = face.first; corner < face.first + face.size; ++corner) {
+                uint32_t& number = texture.numbers[corner];
+                mapped[corner] = texture.values[number];
+                if (material)
+                    material->MapPoint(texture.values[number], mapped[corner], map);
+                number = corner;
+            }
         }
-    }
+    });
     texture.values = std::move(mapped);
 }
 
@@ -225,16 +226,18 @@ void CreateFaces(const TMPCONV& conversion, TOBJ3D& result, uint32_t firstface, 
     };
     uint32_t* const sourceFaces = sources(e3_ITEM_SOURCEFACES);
     uint32_t* const sourceTriangles = sources(e3_ITEM_SOURCETRIANGLES);
-    for (uint32_t i = 0; i < count; ++i) {
-        if (sourceFaces)
-            sourceFaces[i] = faces[i].srcface;
-        if (sourceTriangles)
-            sourceTriangles[i] = faces[i].tri;
-        if (hasGroups)
-            result.smoothgroups[i] = mesh.smoothgroups[faces[i].srcface];
-        if (mesh.facematerials)
-            result.facematerials[i] = mesh.GetFaceMaterial(faces[i].srcface);
-    }
+    e3Parallel(count, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t i = begin; i < end; ++i) {
+            if (sourceFaces)
+                sourceFaces[i] = faces[i].srcface;
+            if (sourceTriangles)
+                sourceTriangles[i] = faces[i].tri;
+            if (hasGroups)
+                result.smoothgroups[i] = mesh.smoothgroups[faces[i].srcface];
+            if (mesh.facematerials)
+                result.facematerials[i] = mesh.GetFaceMaterial(faces[i].srcface);
+        }
+    });
 
     if (!(wanted & e3_CONVERT_SOURCECORNERS))
         return;

@@ -8,23 +8,12 @@
 
 #include "Foundation/E3GCWorkers.h"
 #include "Mesh/E3GCConvert.h"
+#include "Mesh/E3GCCornerTable.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCNumbering.h"
 
+#include <optional>
 #include <vector>
-
-enum genFACE_FLAG : uint32_t {
-    genFACE_KEPTHOLE = 0x20000000,
-    genFACE_SKIP = 0x40000000,  // the results don't have it
-    genFACE_SPLIT = 0x80000000, // its triangles take its place
-};
-
-// What becomes of a source face; without SKIP and SPLIT it stays whole.
-struct genFACE {
-    uint32_t firsttri = 0; // in TMPCONV::triangles
-    uint32_t ntris = 0;
-    uint32_t flags = 0; // genFACE_FLAG
-};
 
 // A face of the results.
 struct TMPFACE {
@@ -130,8 +119,7 @@ struct TMPCONV {
     e3_PTR<e3_MEM> arena = e3Take(e3_MEM::Create()); // of the lists of all results
     uint32_t gained = 0;                             // e3_CACHE: what the source hadn't before
 
-    std::vector<genFACE> plan;         // one a source face
-    e3_LARGEARRAY<uint32_t> triangles; // of the source, face by face
+    std::optional<e3_CORNERTABLE> triangles; // of each source face
     e3_LARGEARRAY<TMPFACE> faces;
     uint32_t cornercount = 0;
 

@@ -199,18 +199,12 @@ void ConvertUnwelded(TMPCONV& conversion)
 
 int TOBJ3D::PreConvert(e3_CONVERT* record, TMPCONV* conversion)
 {
-    std::vector<genFACE>& plan = conversion->plan;
-    plan.assign(facecount, {});
-    for (uint32_t triangle = 0; triangle < tricount; ++triangle)
-        ++plan[tris[triangle].face].ntris;
-    uint32_t sum = 0;
-    for (genFACE& face : plan)
-        face.firsttri = std::exchange(sum, sum + std::exchange(face.ntris, 0));
-    conversion->triangles.resize(tricount);
-    for (uint32_t triangle = 0; triangle < tricount; ++triangle) {
-        genFACE& face = plan[tris[triangle].face];
-        conversion->triangles[face.firsttri + face.ntris++] = triangle;
-    }
+    e3_LARGEARRAY<uint32_t> owners(tricount);
+    e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t triangle = begin; triangle < end; ++triangle)
+            owners[triangle] = tris[triangle].face;
+    });
+    const e3_CORNERTABLE& triangles = conversion->triangles.emplace(std::move(owners), facecount);
 
     const auto isHole = [this](uint32_t face) { return GetFaceFlags(face) & e3_FACE_HOLE; };
     const auto fits = [&](uint32_t face) { return int(GetFaceSize(face)) <= record->maxfacesize; };
@@ -223,38 +217,36 @@ int TOBJ3D::PreConvert(e3_CONVERT* record, TMPCONV* conversion)
             all = fits(hole);
         return all;
     };
-    const auto isDegenerate = [&](const genFACE& face) {
-        if (face.ntris != 1 || !(record->flags & e3_CONVERT_DROPDEGENERATE))
+    const auto isDegenerate = [&](std::span<const uint32_t> own) {
+        if (own.size() != 1 || !(record->flags & e3_CONVERT_DROPDEGENERATE))
             return false;
-        const uint32_t triangle = conversion->triangles[face.firsttri];
-        const uint32_t a = GetTriPoint(triangle, 0), b = GetTriPoint(triangle, 1),
-                       c = GetTriPoint(triangle, 2);
+        const uint32_t a = GetTriPoint(own[0], 0), b = GetTriPoint(own[0], 1),
+                       c = GetTriPoint(own[0], 2);
         return a == b || b == c || c == a;
     };
 
     conversion->faces.reserve(size_t(facecount) + tricount);
+    const auto add = [&](uint32_t face, uint32_t triangle, uint32_t size, bool isTriangle) {
+        conversion->faces.push_back({face, triangle, size, conversion->cornercount, isTriangle});
+        conversion->cornercount += size;
+    };
     bool keepsHoles = false; // of the last face that is none
     for (uint32_t i = 0; i < facecount; ++i) {
-        genFACE& face = plan[i];
+        const std::span<const uint32_t> own = triangles.At(i);
         const uint32_t size = faces[i] ? GetFaceSize(i) : 0;
         if (isHole(i)) {
-            face.flags = keepsHoles && size >= 3 ? genFACE_KEPTHOLE : genFACE_SKIP;
-        } else {
-            if (size < 3 || !face.ntris || isDegenerate(face))
-                face.flags = genFACE_SKIP;
-            else if (!staysWhole(i))
-                face.flags = genFACE_SPLIT;
-            keepsHoles = !face.flags && GetFaceFlags(i) & e3_FACE_HASHOLES;
-        }
-        if (face.flags & genFACE_SKIP)
+            if (keepsHoles && size >= 3)
+                add(i, 0, size, false);
             continue;
-        const bool isSplit = face.flags & genFACE_SPLIT;
-        for (uint32_t t = 0; t < (isSplit ? face.ntris : 1); ++t) {
-            const uint32_t triangle = face.ntris ? conversion->triangles[face.firsttri + t] : 0;
-            conversion->faces.push_back(
-                {i, triangle, isSplit ? 3 : size, conversion->cornercount, isSplit});
-            conversion->cornercount += conversion->faces.back().size;
         }
+        const bool isLeftOut = size < 3 || own.empty() || isDegenerate(own);
+        const bool isWhole = !isLeftOut && staysWhole(i);
+        keepsHoles = isWhole && GetFaceFlags(i) & e3_FACE_HASHOLES;
+        if (isWhole)
+            add(i, own[0], size, false);
+        else if (!isLeftOut)
+            for (const uint32_t triangle : own)
+                add(i, triangle, 3, true);
     }
     return int(conversion->faces.size());
 }
@@ -282,7 +274,7 @@ bool TOBJ3D::Convert(e3_CONVERT* record, e3_CONTEXT*)
                              missing(trinormals, e3_CACHE_TRIANGLENORMALS);
         uint32_t request = e3_CACHE_TRIANGLES;
         if (hasNormals)
-            request |= e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS | e3_CACHE_SMOOTH;
+            request |= e3_CACHE_RENDERVERTICES | e3_CACHE_TRIANGLENORMALS;
         const E3RESULT result = UpdateGeometryCache(request, record->matrix, nullptr, nullptr);
         if (result < 0 && scene)
             scene->OnError(result);
@@ -293,8 +285,10 @@ bool TOBJ3D::Convert(e3_CONVERT* record, e3_CONTEXT*)
             return false;
         }
         if (hasFaces) {
-            if (hasNormals)
+            if (hasNormals) {
+                e3Need(rverts != nullptr);
                 conversion->CalcNormals();
+            }
             conversion->FindChannels();
         }
         if (record->flags & e3_CONVERT_WELDED)

@@ -81,24 +81,29 @@ private:
         TOBJ3D& result = *conversion.MakeMesh();
         conversion.AddResult(&result);
         const auto count = uint32_t(firsts.size());
-        const auto write = [&]<class Value>(const TMPVALUES<Value>& channel, Value* out) {
-            for (uint32_t vertex = 0; vertex < count; ++vertex)
-                out[vertex] = channel.values[channel.numbers[firsts[vertex]]];
+        const auto write = [&]<class Value>(const Value* values,
+                                            const e3_LARGEARRAY<uint32_t>& numbers, Value* out) {
+            e3Parallel(count, E3_PIECE, [&](uint32_t from, uint32_t to) {
+                for (uint32_t vertex = from; vertex < to; ++vertex)
+                    out[vertex] = values[numbers[firsts[vertex]]];
+            });
+        };
+        const auto writeChannel = [&]<class Value>(const TMPVALUES<Value>& channel, Value* out) {
+            write(channel.values.data(), channel.numbers, out);
         };
         e3Need(result.CreatePoints(count, true));
-        for (uint32_t vertex = 0; vertex < count; ++vertex)
-            result.points[vertex] = points[sources[firsts[vertex]]];
+        write(points, sources, result.points);
         CreateFaces(conversion, result, begin, end - begin, conv.maxfacesize == 3 ? 3 : -1,
                     vertices);
 
         if (normals) {
             e3Need(result.CreateNPoints(count, true));
-            write(*normals, result.normalpoints);
+            writeChannel(*normals, result.normalpoints);
             CreateLists(conversion, result, e3_ITEM_NORMALFACES, begin, vertices);
         }
         if (colors) {
             e3_LARGEARRAY<TMPCOLOR> own(count);
-            write(*colors, own.data());
+            writeChannel(*colors, own.data());
             SetColors(result, own);
             CreateLists(conversion, result, e3_ITEM_COLORFACES, begin, vertices);
         }
@@ -106,7 +111,7 @@ private:
         for (size_t i = 0; i < textures.size(); ++i) {
             const int channel = conversion.channels[i];
             e3Need(result.CreateTPointsEx(channel, count, true));
-            write(
+            writeChannel(
                 textures[i],
                 result.GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel))->Elements<POINT2D>().data());
             CreateLists(conversion, result, uint16_t(e3_ITEM_TEXFACES + channel), begin, vertices);
