@@ -2,9 +2,8 @@
 // the example for whoever adds a format. It needs a function that loads and saves, and a
 // description by which the engine finds it.
 //
-// After the mark come two chunks. References in the scene's chunk are numbers of objects, so the
-// class names of all objects stand in front of it, and a reader makes the objects before it loads
-// them.
+// After the mark come chunks. References in the scene's chunk are numbers of objects, so the class
+// names of all objects stand in front of it, and a reader makes the objects before it loads them.
 #include "Foundation/E3GCModule.h"
 #include "GCore.h"
 
@@ -21,9 +20,32 @@ constexpr int MARKSIZE = sizeof MARK - 1;
 enum : uint16_t {
     CHUNK_CLASSNAMES = 0x1001, // each with its terminator
     CHUNK_SCENE = 0x1002,
+    CHUNK_LOOK = 0x1003,
 };
 
+// What the scene's chunk leaves out of its look, in words.
+template<class Move> void MoveLook(TSCENE3D& scene, Move move)
+{
+    move(&scene.render->switches, 1);
+    move(&scene.render->transparencyFactor, 1);
+    move(&scene.render->lightIconScale, 1);
+    move(scene.colors, SCENE_COLOR_COUNT);
+    move(&scene.gridBox, 6);
+    move(&scene.lightScale, 1);
+    move(&scene.time, 1);
+}
+
 // --- Saving
+
+// Pictures that were made, not loaded, have no format in which they would be saved.
+void GiveFormats(TSCENE3D& scene)
+{
+    constexpr uint32_t ALLMAPS = 0x7FFFFFFF; // without labels, which their sprites make anew
+    const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLMAPS));
+    for (TPicture* picture : e3Each<TPicture>(pictures))
+        if (picture->format.IsNull())
+            picture->format = IID_FT_PNG;
+}
 
 bool Save(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
@@ -32,8 +54,10 @@ bool Save(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
         return false;
     if (context)
         context->SetProgress(0, scene->nodeList->count, 0);
+    GiveFormats(*scene);
+    const bool withLook = !context || context->GetValueI(nullptr, "viewports", 1);
     saved->NewChunk(CHUNK_SCENE);
-    const E3RESULT result = scene->Save(saved, context);
+    const E3RESULT result = scene->SaveAll(saved, context, withLook);
     if (!saved->CloseChunk() || result < 0)
         return false;
 
@@ -43,7 +67,14 @@ bool Save(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
     stream->Write(MARK, MARKSIZE);
     stream->NewChunk(CHUNK_CLASSNAMES);
     stream->Write(names.data(), static_cast<int>(names.size()));
-    return stream->CloseChunk() && saved->CopyTo(stream, 0, -1) == saved->GetSize();
+    stream->CloseChunk();
+    if (withLook) {
+        stream->NewChunk(CHUNK_LOOK);
+        MoveLook(*scene,
+                 [&](const void* words, int count) { stream->_WriteData(words, count, 4); });
+        stream->CloseChunk();
+    }
+    return saved->CopyTo(stream, 0, -1) == saved->GetSize();
 }
 
 // --- Loading
@@ -79,6 +110,13 @@ bool LoadObjects(e3_STREAM* stream, TSCENE3D* scene)
     return true;
 }
 
+// A scene that the file is added to keeps its own look.
+void LoadLook(e3_STREAM* stream, TSCENE3D& scene)
+{
+    if (!(scene.sceneFlags & SCENE_FLAG_LOADING))
+        MoveLook(scene, [&](void* words, int count) { stream->_ReadData(words, count, 4); });
+}
+
 bool Load(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     char mark[MARKSIZE] = {};
@@ -88,7 +126,13 @@ bool Load(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
     e3_VIEWPORT* const shown = scene->activeViewport;
     E3RESULT result = E3_FAILED;
     if (LoadObjects(stream, scene)) {
-        if (stream->OpenChunk(nullptr) == CHUNK_SCENE)
+        int chunk = stream->OpenChunk(nullptr);
+        if (chunk == CHUNK_LOOK) {
+            LoadLook(stream, *scene);
+            stream->CloseChunk();
+            chunk = stream->OpenChunk(nullptr);
+        }
+        if (chunk == CHUNK_SCENE)
             result = scene->Load(stream, context);
         stream->CloseChunk();
     }

@@ -62,8 +62,6 @@ protected:
         for (int y = 0; y < 16; ++y)
             for (int x = 0; x < 16 * 3; ++x)
                 picture->GetScanLine(y)[x] = static_cast<unsigned char>(x * y);
-
-        picture->format = IID_FT_PNG;
         e3_NODE* const outer = scene->CreateChild(0, nullptr, nullptr);
         e3_NODE* const inner = outer->CreateChild(0, nullptr, nullptr);
         outer->SetNameW(L"outer");
@@ -105,29 +103,79 @@ protected:
 
 } // namespace
 
+// What is selected is nothing that a file keeps.
 TEST_F(SavedScene, GivesTheSamePicture)
 {
-    for (const wchar_t* const withViews : {L"0", L"1"}) {
-        context.settings["viewports"] = withViews;
+    const std::pair<const char*, void (*)(TSCENE3D*)> looks[] = {
+        {"model", [](TSCENE3D*) {}},
+        {"view",
+         [](TSCENE3D* scene) { scene->activeViewport->renderType = RENDER_MODE_SOLID_WIREFRAME; }},
+        {"section",
+         [](TSCENE3D* scene) {
+             scene->SetParam(SCENE_PARAM_CLIPPLANE, true, e3_VALUE_BOOL);
+             MATRIX3D turn;
+             turn.Rotate(POINT3D(0.5f, 0.3f, 1));
+             scene->clipPlaneNode->Transform(&turn, false);
+         }},
+        {"shadow", [](TSCENE3D* scene) { scene->ShowDropShadow(true); }},
+        {"lights",
+         [](TSCENE3D* scene) {
+             scene->SetParam(SCENE_PARAM_LIGHTSCHEME, LIGHT_SCHEME_DAY, e3_VALUE_INT);
+             scene->SetLightScaleFactor(0.5f);
+         }},
+        {"colours",
+         [](TSCENE3D* scene) {
+             scene->SetParam(int(SCENE_PARAM_COLOR) + SCENE_COLOR_BACKGROUND, 0x4080FF,
+                             e3_VALUE_INT);
+         }},
+    };
+    for (const auto& [name, show] : looks) {
+        SCOPED_TRACE(name);
+        context.settings["viewports"] = name == std::string("model") ? L"0" : L"1";
         const e3_PTR<TSCENE3D> scene = MakeModel();
-        if (*withViews == L'1') {
-            scene->activeViewport->renderType = RENDER_MODE_SOLID_WIREFRAME;
-            scene->SetParam(SCENE_PARAM_LIGHTSCHEME, LIGHT_SCHEME_DAY, e3_VALUE_INT);
-        }
+        show(scene);
         const std::vector<unsigned char> before = Paint(scene);
-        const e3_PTR<TSCENE3D> loaded = Load(Save(scene));
-        ASSERT_TRUE(loaded);
         EXPECT_GT(std::set(before.begin(), before.end()).size(), 50u)
             << "there is something to see";
+        scene->SelectNode(scene->firstChild, SELECT_ON);
+        const e3_PTR<TSCENE3D> loaded = Load(Save(scene));
+        ASSERT_TRUE(loaded);
         const std::vector<unsigned char> after = Paint(loaded);
         ASSERT_EQ(before.size(), after.size());
         int different = 0;
         for (size_t i = 0; i < before.size(); ++i)
             different += before[i] != after[i];
-        EXPECT_EQ(different, 0) << withViews;
+        EXPECT_EQ(different, 0);
     }
     EXPECT_THAT(errors.texts, testing::IsEmpty());
     EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
+TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
+{
+    const e3_PTR<TSCENE3D> saved = MakeModel(), scene = MakeModel();
+    saved->SetParam(SCENE_PARAM_RENDERTYPE, RENDER_MODE_WIREFRAME, e3_VALUE_INT);
+    saved->SetParam(SCENE_PARAM_COLOR, 0x4080FF, e3_VALUE_INT);
+    scene->SetParam(SCENE_PARAM_CLIPPLANE, true, e3_VALUE_BOOL);
+    MATRIX3D place, placeAfter;
+    scene->clipPlaneNode->GetMatrix(&place, false);
+    e3_VIEWPORT* const view = scene->activeViewport;
+    for (const bool hasSection : {false, true}) {
+        saved->SetParam(SCENE_PARAM_CLIPPLANE, hasSection, e3_VALUE_BOOL);
+        std::vector<uint8_t> file = Save(saved);
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(file.data(), static_cast<uint32_t>(file.size())));
+        const e3_NODE* const loaded = scene->LoadObjectEx(stream, &context, LOF_MERGE, nullptr);
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(e3Narrow(loaded->name.GetBuffer()), "outer");
+        EXPECT_EQ(scene->render->renderType, RENDER_MODE_SOLID);
+        EXPECT_NE(scene->GetColor(SCENE_COLOR_BACKGROUND), 0x4080FFu);
+        EXPECT_TRUE(scene->GetParam(SCENE_PARAM_CLIPPLANE, 0, e3_VALUE_BOOL));
+        scene->clipPlaneNode->GetMatrix(&placeAfter, false);
+        EXPECT_TRUE(placeAfter.Equal(place, 0));
+        EXPECT_EQ(scene->activeViewport, view);
+        EXPECT_EQ(scene->viewports->count, 1);
+    }
 }
 
 TEST_F(SavedScene, DoesNoHarmWhenItsFileIsDamaged)

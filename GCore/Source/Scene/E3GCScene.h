@@ -833,6 +833,9 @@ public:
     // itself.
     e3_NODE* GetFirstLoaded(uint32_t after); // a listNumber
 
+    // Save asks the context's setting "viewports" whether the look and the views go along.
+    E3RESULT SaveAll(e3_STREAM* stream, e3_CONTEXT* context, bool withViews);
+
     // Puts equal ones of the known materials in place of the scene's. Both lists count from first.
     void ShareMaterials(const e3_COLLECTION* known, int first);
 

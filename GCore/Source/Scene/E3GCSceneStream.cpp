@@ -1,5 +1,5 @@
-// How a scene is saved and loaded. Its model is always saved; with the setting "viewports" also
-// what it looks like: render settings, clip plane and all views.
+// How a scene is saved and loaded. Its model is always saved, and on request also what it looks
+// like: render settings, clip plane and all views.
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -175,7 +175,7 @@ void LoadClipPlane(e3_STREAM* stream, e3_NODE* node)
             break;
         }
         case CHUNK_CLIPCORNER: {
-            const float half = stream->ReadFloat();
+            const float half = -stream->ReadFloat(); // as on the corners that lie opposite
             for (int i = 0; square && i < 4; ++i) {
                 square->points[i].x = i == 1 || i == 2 ? half : -half;
                 square->points[i].y = i < 2 ? half : -half;
@@ -237,6 +237,9 @@ void LoadStep(e3_STREAM* stream, e3_CONTEXT* context, e3_VIEWPORTSTEP* step)
         stream->CloseChunk();
     }
 }
+
+// A scene that a file is added to keeps its own look, section and view.
+bool IsAdded(const TSCENE3D& scene) { return scene.sceneFlags & SCENE_FLAG_LOADING; }
 
 // A camera may be saved without the tree that it stood in.
 e3_PTR<e3_NODE> GetCamera(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene)
@@ -317,6 +320,8 @@ E3RESULT LoadViewport(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene, b
         }
         stream->CloseChunk();
     }
+    if (viewport && viewport->mode == e3_VIEWPORT_MODEL && IsAdded(*scene))
+        scene->DeleteViewport(viewport, true);
     return result;
 }
 
@@ -384,7 +389,11 @@ E3RESULT MakeFirstView(TSCENE3D* scene, const e3_PTR<e3_NODE>& camera,
 
 E3RESULT TSCENE3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    const bool withViews = context && context->GetValueI(nullptr, "viewports", 0) && render;
+    return SaveAll(stream, context, context && context->GetValueI(nullptr, "viewports", 0));
+}
+
+E3RESULT TSCENE3D::SaveAll(e3_STREAM* stream, e3_CONTEXT* context, bool withViews)
+{
     E3RESULT result = 1;
     const auto put = [&](e3_REFSOURCE* object, uint16_t id) {
         if (object && result >= 0)
@@ -494,10 +503,12 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             result = LoadViewport(stream, context, this, id == CHUNK_ACTIVEVIEWPORT);
             break;
         case CHUNK_RENDER:
-            if (render)
+            if (!IsAdded(*this))
                 LoadRender(stream, *render);
             break;
         case CHUNK_CLIPPLANE:
+            if (IsAdded(*this))
+                break;
             render->switches |= RENDER_SWITCH_CLIPPLANE;
             if (CreateClipPlane(1))
                 LoadClipPlane(stream, clipPlaneNode);
