@@ -8,10 +8,16 @@
 
 // --- A group
 
-V4CTransientItemGroup::~V4CTransientItemGroup()
+V4CTransientItemGroup::~V4CTransientItemGroup() { Clear(); }
+
+// A sprite that ends here takes all points along. One by one they would cost more time than the
+// frame.
+void V4CTransientItemGroup::Clear()
 {
-    items.clear(); // while the sprite is there
-    ItemRemoved();
+    if (spriteNode)
+        spriteNode->SetParent(nullptr);
+    spriteNode = nullptr;
+    items.clear();
 }
 
 // Hints follow the mouse, so they must not be what it points at.
@@ -33,12 +39,6 @@ TSPRITE* V4CTransientItemGroup::GetSprite(TSCENE3D* scene)
         sprite->markupKind = e3_MARKUP_PLAIN;
     }
     return sprite;
-}
-
-void V4CTransientItemGroup::ItemRemoved()
-{
-    if (items.empty() && spriteNode)
-        spriteNode->SetParent(nullptr);
 }
 
 // --- The registry
@@ -74,8 +74,7 @@ void V4CTransientGraphics::ClearTransientGroup(const char* name)
     V4CTransientItemGroup* const group = GetItemGroup(name);
     if (!group)
         return;
-    group->items.clear();
-    group->ItemRemoved();
+    group->Clear();
     dirty = true;
 }
 
@@ -85,7 +84,8 @@ void V4CTransientGraphics::ClearLastTransientItem(const char* name)
     if (!group || group->items.empty())
         return;
     group->items.pop_back();
-    group->ItemRemoved();
+    if (group->items.empty())
+        group->Clear();
     dirty = true;
 }
 

@@ -24,7 +24,7 @@ public:
 
     // The sprite that draws the group's items. With a scene it is made there when it is missing.
     TSPRITE* GetSprite(TSCENE3D* scene);
-    void ItemRemoved(); // an empty group has no sprite
+    void Clear(); // an empty group has no sprite
 
     // A node of the scene for overlays, which is no part of the model. The scene owns it.
     static e3_NODE* CreateSpriteNode(TSCENE3D* scene);
