@@ -39,6 +39,8 @@ public:
             out.materialFaces.push_back(0);
         for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
             Add(triangle);
+        for (const MESHCOPY::CORNER& corner : out.corners)
+            out.bounds.Add(corner.point);
     }
 
 private:

@@ -20,6 +20,7 @@ struct MESHCOPY {
     std::vector<uint32_t> triangleMaterials; // positions in the list below; empty: all 0
     std::vector<uint32_t> materialFaces;     // for each material, a face that has it
     bool hasTexture = false;
+    BOX3D bounds;
 };
 
 // The copy that fits the mesh as it is now.

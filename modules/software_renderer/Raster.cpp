@@ -15,18 +15,6 @@ constexpr float FARTHEST = 16000;
 // What a step of the level counts for, as a part of the distance.
 constexpr float LEVELSTEP = 1 / 1024.f;
 
-bool HasSameLook(const SURFACE& a, const SURFACE& b)
-{
-    const auto values = [](const SURFACE& s) {
-        return std::tie(s.layer, s.opacity, s.testsDepth, s.isLine, s.showsFront, s.showsBack,
-                        s.clampsU, s.clampsV, s.pattern, s.textureAmount, s.texture,
-                        s.material.litBase, s.material.litDiffuse, s.material.litSpecular,
-                        s.material.phong);
-    };
-    return values(a) == values(b) &&
-           std::equal(&a.textureMatrix[0][0], &a.textureMatrix[0][0] + 6, &b.textureMatrix[0][0]);
-}
-
 uint32_t Word(const RColor& color)
 {
     return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
@@ -53,12 +41,20 @@ void RASTER::Clear()
     vertexCount = elementCount = 0;
 }
 
+void RASTER::Forget()
+{
+    Clear();
+    paintedEntries.clear();
+    paintedSurfaces.clear();
+    look = {};
+}
+
 // --- The list
 
 uint32_t RASTER::AddSurfaces(std::vector<SURFACE> group)
 {
     if (surfaces.size() - lastGroup == group.size() &&
-        std::equal(group.begin(), group.end(), surfaces.begin() + lastGroup, HasSameLook))
+        std::equal(group.begin(), group.end(), surfaces.begin() + lastGroup, SURFACE::HasSameLook))
         return uint32_t(lastGroup);
     lastGroup = surfaces.size();
     std::move(group.begin(), group.end(), std::back_inserter(surfaces));
@@ -460,12 +456,12 @@ void RASTER::AddQuad(JOB& job, const ENTRY& entry, const QUAD& quad) const
     AddFan(job, corners, 4, entry.surface, false);
 }
 
-void RASTER::Collect(JOB& job, uint32_t begin, uint32_t end) const
+void RASTER::Collect(JOB& job) const
 {
     job.shapes.clear();
     job.vertices.clear();
     job.found.clear();
-    ForEntries(&ENTRY::firstElement, begin, end,
+    ForEntries(&ENTRY::firstElement, job.begin, job.end,
                [&](const ENTRY& entry, uint32_t i, uint32_t last) {
                    for (last = std::min(last, entry.count); i < last; ++i) {
                        if (entry.copy)
@@ -495,7 +491,55 @@ void RASTER::Collect(JOB& job, uint32_t begin, uint32_t end) const
     job.starts.back() = uint32_t(job.found.size());
 }
 
-void RASTER::Paint(const VIEW& newView, std::vector<uint32_t>& frame)
+// --- The frame
+
+void RASTER::Touch(const JOB& job)
+{
+    if (isNewView)
+        return; // all tiles are touched
+    const size_t tiles = isModelTouched.size();
+    for (const auto& [tile, shape] : job.found)
+        (tile / tiles == LAYER_OVERLAYS ? areOverlaysTouched : isModelTouched)[tile % tiles] = true;
+}
+
+void RASTER::MakeVertices(uint32_t first)
+{
+    vertices.resize(vertexCount);
+    e3Parallel(vertexCount - first, PIECE, [&](uint32_t begin, uint32_t end) {
+        ForEntries(&ENTRY::firstVertex, first + begin, first + end,
+                   [&](const ENTRY& entry, uint32_t i, uint32_t last) {
+                       if (!entry.copy)
+                           return;
+                       last = std::min(last, uint32_t(entry.copy->corners.size()));
+                       for (; i < last; ++i)
+                           MakeVertex(entry, entry.copy->corners[i],
+                                      vertices[entry.firstVertex + i]);
+                   });
+    });
+}
+
+// Jobs without new elements stay. Of one that has some, the rest becomes a job of its own.
+void RASTER::MakeJobs(uint32_t firstNew)
+{
+    uint32_t firstJob = jobCount;
+    while (firstJob && jobs[firstJob - 1].end > firstNew)
+        Touch(jobs[--firstJob]);
+    jobCount = firstJob;
+    for (uint32_t begin = firstJob ? jobs[firstJob - 1].end : 0; begin < elementCount;) {
+        const uint32_t end = std::min(begin + PIECE, begin < firstNew ? firstNew : elementCount);
+        if (jobCount == jobs.size())
+            jobs.emplace_back();
+        jobs[jobCount].begin = begin;
+        jobs[jobCount++].end = begin = end;
+    }
+    e3Parallel(jobCount - firstJob, 1,
+               [&](uint32_t job, uint32_t) { Collect(jobs[firstJob + job]); });
+    for (uint32_t job = firstJob; job < jobCount; ++job)
+        if (jobs[job].begin >= firstNew)
+            Touch(jobs[job]);
+}
+
+const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
 {
     view = newView;
     CAMERATRANSFORM& lens = *view.lens;
@@ -508,30 +552,40 @@ void RASTER::Paint(const VIEW& newView, std::vector<uint32_t>& frame)
     rows = (view.height + TILESIZE - 1) / TILESIZE;
     toViewer.emplace(&lens);
 
+    LOOK newLook = GetLook();
+    isNewView = !newLook.HasSameValues(look);
+    const size_t kept = isNewView ? 0 : CountKept(newLook);
+    isModelTouched.assign(size_t(columns) * rows, isNewView);
+    areOverlaysTouched = isModelTouched;
+    const bool hasNew = kept < entries.size();
+    look = {}; // until this one is done
     e3Parallel(uint32_t(entries.size()), 256, [&](uint32_t begin, uint32_t end) {
         for (; begin < end; ++begin)
             Prepare(entries[begin]);
     });
-    vertices.resize(vertexCount);
-    e3Parallel(vertexCount, PIECE, [&](uint32_t begin, uint32_t end) {
-        ForEntries(
-            &ENTRY::firstVertex, begin, end, [&](const ENTRY& entry, uint32_t i, uint32_t last) {
-                if (!entry.copy)
-                    return;
-                for (last = std::min(last, uint32_t(entry.copy->corners.size())); i < last; ++i)
-                    MakeVertex(entry, entry.copy->corners[i], vertices[entry.firstVertex + i]);
-            });
-    });
-    jobs.resize((elementCount + PIECE - 1) / PIECE);
-    e3Parallel(elementCount, PIECE,
-               [&](uint32_t begin, uint32_t end) { Collect(jobs[begin / PIECE], begin, end); });
+    MakeVertices(hasNew ? entries[kept].firstVertex : vertexCount);
+    MakeJobs(hasNew ? entries[kept].firstElement : elementCount);
 
-    frame.resize(size_t(view.width) * view.height);
+    model.resize(size_t(view.width) * view.height);
+    frame.resize(model.size());
     samples.resize(e3WorkerCount());
-    e3Parallel(uint32_t(columns * rows), 1, [&](uint32_t tile, uint32_t) {
+    std::vector<int> touched;
+    for (int tile = 0; tile < columns * rows; ++tile)
+        if (isModelTouched[tile] || areOverlaysTouched[tile])
+            touched.push_back(tile);
+    e3Parallel(uint32_t(touched.size()), 1, [&](uint32_t i, uint32_t) {
         std::unique_ptr<SAMPLES>& own = samples[e3WorkerNumber()];
         if (!own)
             own = std::make_unique<SAMPLES>();
-        TILE(*this, *own, int(tile)).Paint(frame.data());
+        TILE tile(*this, *own, touched[i]);
+        if (isModelTouched[touched[i]])
+            tile.PaintModel(model.data());
+        tile.PaintOverlays(model.data(), frame.data());
     });
+
+    look = std::move(newLook);
+    std::swap(entries, paintedEntries);
+    std::swap(surfaces, paintedSurfaces);
+    Clear();
+    return frame;
 }

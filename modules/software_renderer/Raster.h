@@ -4,14 +4,19 @@
 //   points     are transformed and lit,
 //   triangles  are cut where they must be and sorted into tiles of the view,
 //   tiles      find out which triangle each of the four samples of a pixel shows, colour each
-//              triangle once a pixel, and then blend what is translucent or lies over the model.
+//              triangle once a pixel, blend what is translucent, and lay the overlays over it.
 //
 // Whatever the number of threads, the picture is the same.
+//
+// The last frame is kept, with and without its overlays. As far as the next one begins like it,
+// points and triangles stay, and so do the tiles that nothing else touches. So a hint that follows
+// the mouse costs little, however large the model is.
 #pragma once
 
 #include "MeshCopy.h"
 #include "Texture.h"
 
+#include <array>
 #include <climits>
 #include <optional>
 #include <span>
@@ -27,13 +32,13 @@ struct VERTEX {
 };
 
 // When things are painted: what is solid finds its order by depth, lines win against the faces on
-// which they lie, and the rest is blended in calling order.
-enum LAYER : int { LAYER_SOLID, LAYER_LINES, LAYER_BLENDED, LAYER_COUNT };
+// which they lie, and the rest is blended in calling order. Overlays lie over the finished picture,
+// whatever their depth.
+enum LAYER : int { LAYER_SOLID, LAYER_LINES, LAYER_BLENDED, LAYER_OVERLAYS, LAYER_COUNT };
 
 struct SURFACE {
     LAYER layer = LAYER_SOLID;
     float opacity = 1;
-    bool testsDepth = true;
     bool isLine = false;
     bool showsFront = true, showsBack = true;
     bool clampsU = false, clampsV = false;
@@ -42,6 +47,8 @@ struct SURFACE {
     std::shared_ptr<const TEXTURE> texture;
     float textureMatrix[3][2] = {{1, 0}, {0, 1}, {0, 0}};
     MATERIALVALUES material; // of a mesh: lights fall on it
+
+    static bool HasSameLook(const SURFACE& a, const SURFACE& b);
 };
 
 // Where an entry stands.
@@ -59,22 +66,30 @@ struct PLACE {
 struct SEGMENT {
     POINT3D a, b;
     uint32_t color;
+
+    bool operator==(const SEGMENT&) const = default;
 };
 
 struct MARK { // of fixed size on the screen
     POINT3D point;
     uint32_t color;
     bool isCross = false; // else a square
+
+    bool operator==(const MARK&) const = default;
 };
 
 struct TRIANGLE { // of what isn't a mesh
     POINT3D points[3];
     uint32_t colors[3]; // of the corners
+
+    bool operator==(const TRIANGLE&) const = default;
 };
 
 struct QUAD { // flat on the screen, in pixels and the lens's depth
     POINT3D corners[4];
     POINT2D texture[4];
+
+    bool operator==(const QUAD&) const = default;
 };
 
 class RASTER
@@ -88,13 +103,14 @@ public:
         bool hasHighlights = false;
         bool hasBackColors = false; // back sides are lit by themselves, else like the front
         uint32_t background = 0;    // 0x00BBGGRR
-        const TEXTURE* picture = nullptr;
+        std::shared_ptr<const TEXTURE> picture;
         bool hasAlpha = false; // where nothing is, the frame stays transparent
     };
 
     RASTER();
     ~RASTER();
-    void Clear();
+    void Clear();  // empties the list
+    void Forget(); // and drops the last frame
 
     // Answers the number of the first, for the calls below. A mesh has one for each material.
     uint32_t AddSurfaces(std::vector<SURFACE> group);
@@ -107,8 +123,9 @@ public:
     void AddTriangles(std::span<const TRIANGLE> triangles, const PLACE& place, uint32_t surface);
     void AddQuad(const QUAD& quad, uint32_t surface);
 
-    // Fills the frame from the top left pixel: blue in the lowest byte, alpha in the highest.
-    void Paint(const VIEW& view, std::vector<uint32_t>& frame);
+    // Paints the list and empties it. The frame begins at the top left pixel: blue in the lowest
+    // byte, alpha in the highest. It is valid until the next one.
+    const std::vector<uint32_t>& Paint(const VIEW& view);
 
 private:
     friend class TILE;
@@ -139,8 +156,9 @@ private:
         uint32_t corners[3]; // numbers of vertices; with OWN: of the job's own
         uint32_t surface;    // with BACK: seen from behind
     };
-    // The triangles that come from PIECE elements.
+    // The triangles that come from at most PIECE elements.
     struct JOB {
+        uint32_t begin, end; // elements
         std::vector<SHAPE> shapes;
         std::vector<VERTEX> vertices;
         std::vector<std::pair<uint32_t, uint32_t>> found; // tile of a layer, shape
@@ -152,10 +170,30 @@ private:
     static constexpr uint32_t SHAPEBITS = 14; // a job never has more shapes
     static constexpr uint32_t OWN = 0x80000000, BACK = 0x80000000;
 
+    // What decides how an entry is seen, apart from the entry: compared from frame to frame.
+    struct LOOK {
+        std::vector<double> values;
+        std::shared_ptr<const TEXTURE> picture;
+        float nearClip = 0;
+        std::array<float, 3> depths{}; // how the lens measures them
+
+        bool HasSameValues(const LOOK& other) const
+        {
+            return values == other.values && picture == other.picture;
+        }
+    };
+
     ENTRY& Add(const PLACE& place, uint32_t surface, size_t count);
     template<class Element>
     void AddElements(std::vector<Element> ENTRY::*list, std::span<const Element> elements,
                      const PLACE& place, uint32_t surface, float size);
+    LOOK GetLook() const; // these four: LastFrame.cpp
+    size_t CountKept(const LOOK& newLook) const;
+    bool IsKept(const ENTRY& entry, const ENTRY& before, const LOOK& newLook) const;
+    bool IsBeyond(const ENTRY& entry, float distance) const;
+    void MakeVertices(uint32_t first);
+    void MakeJobs(uint32_t firstNew);
+    void Touch(const JOB& job);
     void Prepare(ENTRY& entry) const;
     template<class Job>
     void ForEntries(uint32_t ENTRY::*first, uint32_t begin, uint32_t end, Job job) const;
@@ -163,7 +201,7 @@ private:
     bool IsInside(const POINT3D& camera, bool isClipped) const;
     void Project(const POINT3D& camera, int level, VERTEX& out) const;
 
-    void Collect(JOB& job, uint32_t begin, uint32_t end) const;
+    void Collect(JOB& job) const;
     void AddMeshTriangle(JOB& job, const ENTRY& entry, uint32_t triangle) const;
     void AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) const;
     void AddMark(JOB& job, const ENTRY& entry, const MARK& mark) const;
@@ -191,6 +229,16 @@ private:
     float focalLength = 1, centerX = 0, centerY = 0;
     std::optional<e3_VIEWDIRECTION> toViewer;
     std::vector<VERTEX> vertices;
-    std::vector<JOB> jobs;
-    std::vector<std::unique_ptr<SAMPLES>> samples; // for each worker
+    std::vector<JOB> jobs; // the first jobCount are in use
+    uint32_t jobCount = 0;
+    bool isNewView = true;
+    std::vector<uint8_t> isModelTouched, areOverlaysTouched; // of each tile: it must be painted
+    std::vector<std::unique_ptr<SAMPLES>> samples;           // for each worker
+
+    // The last frame.
+    std::vector<ENTRY> paintedEntries;
+    std::vector<SURFACE> paintedSurfaces;
+    LOOK look;
+    std::vector<uint32_t> model; // without overlays
+    std::vector<uint32_t> frame;
 };

@@ -108,6 +108,7 @@ private:
     void AddMarks(std::span<const MARK> marks, float size);
     std::shared_ptr<const TEXTURE> GetTexture(TPicture* picture);
     void FillRows(unsigned char* rows, int bits) const; // as in a TPicture
+    GdkImage* GetImage(GdkDrawable* drawable);
 
     const bool hasAlpha;
     DRIVERINFO description;
@@ -123,8 +124,10 @@ private:
 
     RASTER raster;
     std::vector<TEXT> texts;
-    std::vector<uint32_t> frame;
+    std::span<const uint32_t> frame; // as it is shown
+    std::vector<uint32_t> withTexts;
     std::vector<unsigned char> frameData;
+    std::unique_ptr<GdkImage, void (*)(void*)> image{nullptr, g_object_unref}; // for the window
     e3_PTR<TPicture> capture;
     // Pictures stay while their textures do, so no other one takes their address.
     std::unordered_map<TPicture*, std::pair<e3_PTR<TPicture>, std::shared_ptr<const TEXTURE>>>
@@ -177,8 +180,9 @@ int SoftwareRenderer::Attach(_GtkWidget* newWidget, e3_VIEWPORT* newViewport, ui
 {
     widget = newWidget;
     viewport = newViewport;
+    image.reset();
     scene = viewport && viewport->cameraNode ? viewport->cameraNode->scene : nullptr;
-    raster.Clear();
+    raster.Forget();
     return 1;
 }
 
@@ -214,7 +218,6 @@ void SoftwareRenderer::Paint()
     if (!viewport || !viewport->lens || !viewport->cameraNode || !width || !height)
         return;
     TSCENE3D& shown = *viewport->cameraNode->scene;
-    const std::shared_ptr<const TEXTURE> picture = background ? GetTexture(background) : nullptr;
     RASTER::VIEW view;
     view.width = width;
     view.height = height;
@@ -223,12 +226,16 @@ void SoftwareRenderer::Paint()
     view.hasHighlights = shown.render->switches & RENDER_SWITCH_HIGHLIGHTS;
     view.hasBackColors = dataProc(&shown, 8);
     view.background = background3D;
-    view.picture = picture.get();
+    if (background)
+        view.picture = GetTexture(background);
     view.hasAlpha = hasAlpha;
-    raster.Paint(view, frame);
-    for (const TEXT& text : texts)
-        PaintText(text.text, text.x, text.y, text.color, frame.data(), width, height);
-    raster.Clear();
+    frame = raster.Paint(view);
+    if (!texts.empty()) {
+        withTexts.assign(frame.begin(), frame.end());
+        for (const TEXT& text : texts)
+            PaintText(text.text, text.x, text.y, text.color, withTexts.data(), width, height);
+        frame = withTexts;
+    }
     texts.clear();
     AgeMeshCopies();
     if (const e3_PTR<TPicture> target = std::exchange(capture, nullptr))
@@ -241,8 +248,7 @@ void SoftwareRenderer::Paint()
 SURFACE SoftwareRenderer::Plain(LAYER layer, float opacity) const
 {
     SURFACE surface;
-    surface.layer = testsDepth && opacity == 1 ? layer : LAYER_BLENDED;
-    surface.testsDepth = testsDepth;
+    surface.layer = !testsDepth ? LAYER_OVERLAYS : opacity == 1 ? layer : LAYER_BLENDED;
     surface.opacity = opacity;
     return surface;
 }
@@ -444,7 +450,7 @@ void SoftwareRenderer::OnReleased(DRIVER_RELEASED what, e3_GENERIC*)
 {
     if (what != DRIVER_RELEASED_SCENE)
         return;
-    raster.Clear();
+    raster.Forget();
     textures.clear();
     viewport = nullptr;
     scene = nullptr;
@@ -499,15 +505,12 @@ void SoftwareRenderer::PresentFrame(_GdkDrawable* drawable, const tagRECT* rect)
     if (left == right || top == bottom)
         return;
     GdkGC* const gc = gdk_gc_new(drawable);
-    GdkVisual* const visual = gdk_drawable_get_visual(drawable);
-    GdkImage* const image =
-        visual ? gdk_image_new(GDK_IMAGE_FASTEST, visual, right - left, bottom - top) : nullptr;
-    if (image && image->bpp == 4 && image->byte_order == GDK_LSB_FIRST &&
-        visual->red_mask == 0xFF0000 && visual->blue_mask == 0xFF) {
+    GdkImage* const image = GetImage(drawable);
+    if (image) {
         for (int y = top; y < bottom; ++y)
-            memcpy(static_cast<char*>(image->mem) + size_t(y - top) * image->bpl,
+            memcpy(static_cast<char*>(image->mem) + size_t(y) * image->bpl + size_t(left) * 4,
                    &frame[size_t(y) * width + left], size_t(right - left) * 4);
-        gdk_draw_image(drawable, gc, image, 0, 0, left, top, right - left, bottom - top);
+        gdk_draw_image(drawable, gc, image, left, top, left, top, right - left, bottom - top);
     } else { // GDK knows every kind of screen, but wants red first
         std::vector<uint32_t> pixels;
         for (int y = top; y < bottom; ++y)
@@ -519,9 +522,24 @@ void SoftwareRenderer::PresentFrame(_GdkDrawable* drawable, const tagRECT* rect)
                               GDK_RGB_DITHER_NORMAL, reinterpret_cast<guchar*>(pixels.data()),
                               (right - left) * 4);
     }
-    if (image)
-        g_object_unref(image);
     g_object_unref(gc);
+}
+
+// An image of the frame's size whose pixels are like the frame's; null when the screen has others.
+// It stays from frame to frame, since new memory for it costs more than to fill it.
+GdkImage* SoftwareRenderer::GetImage(GdkDrawable* drawable)
+{
+    GdkVisual* const visual = gdk_drawable_get_visual(drawable);
+    if (!visual || visual->red_mask != 0xFF0000 || visual->blue_mask != 0xFF)
+        return nullptr;
+    if (image && image->visual == visual && image->width == width && image->height == height) {
+        gdk_display_sync(gdk_drawable_get_display(drawable)); // it may still show the last frame
+    } else {
+        image.reset(gdk_image_new(GDK_IMAGE_FASTEST, visual, width, height));
+        if (image && (image->bpp != 4 || image->byte_order != GDK_LSB_FIRST))
+            image.reset();
+    }
+    return image.get();
 }
 
 } // namespace

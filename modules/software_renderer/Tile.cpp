@@ -114,7 +114,7 @@ TILE::TILE(const RASTER& raster, RASTER::SAMPLES& samples, int number)
 template<class Visit> void TILE::ForShapes(LAYER layer, Visit visit)
 {
     const size_t place = size_t(layer) * raster.columns * raster.rows + number;
-    for (uint32_t i = 0; i < raster.jobs.size(); ++i) {
+    for (uint32_t i = 0; i < raster.jobCount; ++i) {
         const RASTER::JOB& job = raster.jobs[i];
         for (uint32_t k = job.starts[place]; k < job.starts[place + 1]; ++k)
             visit(job, job.shapes[job.list[k]], int(i << RASTER::SHAPEBITS | job.list[k]));
@@ -307,10 +307,8 @@ void TILE::Blend()
         shader.Use(number);
         const SURFACE& surface = *shader.surface;
         Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
-            INT4 hit = inside >= 0;
-            if (surface.testsDepth)
-                hit &= depth <= (surface.isLine ? Nearness(at) : s.depth[at]);
-            int set = Signs(hit);
+            int set =
+                Signs((inside >= 0) & (depth <= (surface.isLine ? Nearness(at) : s.depth[at])));
             if (!set)
                 return;
             FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
@@ -325,7 +323,7 @@ void TILE::Blend()
     });
 }
 
-void TILE::Paint(uint32_t* frame)
+void TILE::PaintModel(uint32_t* model)
 {
     constexpr float FAR = 3e38f;
     std::fill(std::begin(s.depth), std::end(s.depth), FLOAT4{FAR, FAR, FAR, FAR});
@@ -350,7 +348,6 @@ void TILE::Paint(uint32_t* frame)
 
     // What shines through is weighed by its opacity, so edges have no fringe.
     const auto put = [&](int at, FLOAT4 color) {
-        uint32_t& pixel = frame[size_t(top + at / SIZE) * raster.view.width + left + at % SIZE];
         if (color[3] <= 0) {
             color = Unpacked(raster.view.background);
         } else if (color[3] < 254.5f) {
@@ -358,7 +355,7 @@ void TILE::Paint(uint32_t* frame)
             color *= 255 / alpha;
             color[3] = alpha;
         }
-        pixel = Packed(__builtin_shuffle(color, INT4{2, 1, 0, 3}));
+        At(model, at) = Packed(__builtin_shuffle(color, INT4{2, 1, 0, 3}));
     };
     bool blends = false;
     ForShapes(LAYER_BLENDED, [&](const RASTER::JOB&, const RASTER::SHAPE&, int) { blends = true; });
@@ -382,4 +379,49 @@ void TILE::Paint(uint32_t* frame)
         sum = FLOAT4{};
         missing = ALLSAMPLES;
     });
+}
+
+// Each sample of a covered pixel collects the colours of the overlays, and in the last place the
+// part of the model that still shines through.
+void TILE::PaintOverlays(const uint32_t* model, uint32_t* frame)
+{
+    for (int y = 0; y < height; ++y) {
+        const size_t row = size_t(top + y) * raster.view.width + left;
+        std::copy_n(model + row, width, frame + row);
+    }
+    bool hasOverlays = false;
+    ForShapes(LAYER_OVERLAYS, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
+        if (!std::exchange(hasOverlays, true))
+            std::fill(std::begin(s.isCovered), std::end(s.isCovered), false);
+        shader.Use(number);
+        Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4) {
+            if (!std::exchange(s.isCovered[at], true))
+                std::fill(std::begin(s.color[at]), std::end(s.color[at]), FLOAT4{0, 0, 0, 1});
+            int set = Signs(inside >= 0);
+            FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
+                                     float(top + at / SIZE) + MIDDLES.y[set]);
+            const float part = color[3] * (1 / 255.f);
+            color[3] = 0;
+            for (; set; set &= set - 1) {
+                FLOAT4& own = s.color[at][__builtin_ctz(set)];
+                own += (color - own) * part;
+            }
+        });
+    });
+    if (!hasOverlays)
+        return;
+    for (int y = 0; y < height; ++y)
+        for (int at = y * SIZE; at < y * SIZE + width; ++at) {
+            if (!s.isCovered[at])
+                continue;
+            const FLOAT4* const own = s.color[at];
+            FLOAT4 color = (own[0] + own[1] + own[2] + own[3]) * (1.f / SAMPLECOUNT);
+            const FLOAT4 under = Unpacked(At(frame, at));
+            const float through = color[3] * under[3] * (1 / 255.f), all = 1 - color[3] + through;
+            if (all <= 0)
+                continue;
+            color = (__builtin_shuffle(color, INT4{2, 1, 0, 3}) + under * through) / all;
+            color[3] = all * 255;
+            At(frame, at) = Packed(color);
+        }
 }

@@ -16,6 +16,7 @@ struct RASTER::SAMPLES {
     FLOAT4 depth[PIXELS];
     INT4 shown[PIXELS];                // job and shape of each sample, or NOTHING
     FLOAT4 color[PIXELS][SAMPLECOUNT]; // once something must be blended
+    bool isCovered[PIXELS];            // by overlays
     float farthest[BLOCKS * BLOCKS];   // nothing in a block lies deeper
 };
 
@@ -45,11 +46,16 @@ class TILE
 {
 public:
     TILE(const RASTER& raster, RASTER::SAMPLES& samples, int number);
-    void Paint(uint32_t* frame);
+    void PaintModel(uint32_t* model);
+    void PaintOverlays(const uint32_t* model, uint32_t* frame);
 
 private:
     static constexpr int SIZE = RASTER::TILESIZE, NOTHING = -1;
 
+    uint32_t& At(uint32_t* frame, int pixel) const
+    {
+        return frame[size_t(top + pixel / SIZE) * raster.view.width + left + pixel % SIZE];
+    }
     template<class Visit> void ForShapes(LAYER layer, Visit visit);
     template<bool ISSOLID, class Pixel>
     void Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel);

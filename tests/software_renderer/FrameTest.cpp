@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "common/Random15.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "VirtualDisplay.h"
 
 #include <cmath>
+#include <functional>
 #include <limits>
 
 using testing::AllOf;
@@ -85,6 +87,14 @@ protected:
         const unsigned char* const at = pixels + (size_t(HEIGHT - 1 - y) * WIDTH + x) * bytes;
         return uint32_t(at[2] | at[1] << 8 | at[0] << 16) | uint32_t(bytes == 4 ? at[3] : 255)
                                                                 << 24;
+    }
+    std::string Render()
+    {
+        EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, SCENE_RENDER_FORCE), 1);
+        const size_t size = viewport->driver->GetFrameData(DRIVER_FRAMEDATA_SIZE, 0);
+        return {reinterpret_cast<const char*>(
+                    viewport->driver->GetFrameData(DRIVER_FRAMEDATA_PIXELS, 0)),
+                size};
     }
     std::vector<int> Reds(int x, int y, int count, int dx, int dy)
     {
@@ -228,14 +238,129 @@ TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
     std::vector<std::string> frames;
     for (const uint32_t threads : {1, 8}) {
         e3SetWorkerCount(threads);
-        scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
-        EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
-        const size_t size = driver->GetFrameData(DRIVER_FRAMEDATA_SIZE, 0);
-        frames.emplace_back(
-            reinterpret_cast<const char*>(driver->GetFrameData(DRIVER_FRAMEDATA_PIXELS, 0)), size);
+        driver->Attach(nullptr, viewport, 0, 0); // forgets the last frame
+        frames.push_back(Render());
     }
     EXPECT_GT(std::set<char>(frames[0].begin(), frames[0].end()).size(), 30u) << "it shows much";
     EXPECT_TRUE(frames[0] == frames[1]);
+}
+
+// The driver keeps what a frame has in common with the last one. Another driver, which knows none,
+// must paint the same.
+TEST_F(SoftwareRenderer, ShowsEveryChange)
+{
+    Random15 random;
+    const auto any = [&](float range) { return float(random()) / 32768 * range; };
+    const auto place = [&](float range) {
+        return POINT3D(any(range), any(range), any(range)) - POINT3D(1, 1, 1) * (range / 2);
+    };
+    settings->lightScheme = LIGHT_SCHEME_CAD;
+    scene->SetLight(LIGHT_SCHEME_CAD);
+    const e3_PTR<TPicture> chequered(new TPicture(4, 4, 0));
+    for (int i = 0; i < 16; ++i)
+        chequered->_SetPixel(i % 4, i / 4, (i + i / 4) % 2 ? WHITE : GREEN);
+    std::vector<e3_NODE*> parts;
+    for (int i = 0; i < 12; ++i) {
+        const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+        cube->SetMaterial(scene->CreateMaterial(0));
+        parts.push_back(scene->CreateChild(0, nullptr, nullptr));
+        parts.back()->SetObject(cube.get());
+        MATRIX3D matrix;
+        matrix.SetTranslate(place(4));
+        parts.back()->SetMatrix(&matrix, false);
+    }
+    e3_LINK<e3_NODE> hints;
+    const auto hint = [&](bool isOnTop) {
+        if (hints)
+            hints->SetParent(nullptr);
+        hints = scene->CreateChild(0, nullptr, "e3_sprite");
+        auto* const sprite = static_cast<TSPRITE*>(hints->CastObject(e3_TYPE_SPRITE));
+        sprite->spriteFlags |= isOnTop * e3_SPRITE_ONTOP;
+        E3MLINE* const line = sprite->AddLine();
+        const float length = random() % 2 ? 5 : 100; // a long one changes the near distance
+        for (int i = 0; i < 3; ++i) {
+            line->knots.push_back(sprite->AddKnot());
+            line->knots[i]->worldPos = line->knots[i]->localPos = place(length);
+        }
+        line->lineColor = {any(1), any(1), any(1)};
+        line->lineWidth = any(3);
+    };
+    auto* const camera = static_cast<e3_CAMERA*>(viewport->cameraNode->CastObject(e3_TYPE_CAMERA));
+    const std::vector<std::pair<const char*, std::function<void(e3_NODE*, TOBJ3D*, MATERIAL3D*)>>>
+        changes = {
+            {"nothing", [](auto...) {}},
+            {"a hint", [&](auto...) { hint(true); }},
+            {"a hint behind the model", [&](auto...) { hint(false); }},
+            {"no hint", [&](auto...) { hints ? hints->SetParent(nullptr) : false; }},
+            {"the camera",
+             [&](auto...) {
+                 const POINT3D eye = place(4) - POINT3D(0, any(8), 0);
+                 camera->SetOrg(&eye);
+                 scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+             }},
+            {"the lens",
+             [&](auto...) {
+                 camera->SetOrtho(random() % 2);
+                 scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+             }},
+            {"a bias", [&](e3_NODE* node, auto...) { node->drawBias = random() % 3 * 20; }},
+            {"a place",
+             [&](e3_NODE* node, auto...) {
+                 MATRIX3D matrix;
+                 matrix.SetRotate(place(3));
+                 matrix.Offset(place(4));
+                 node->SetMatrix(&matrix, false);
+             }},
+            {"a selection", [&](e3_NODE* node, auto...) { scene->SelectNode(node, SELECT_ON); }},
+            {"no selection", [&](auto...) { scene->SelectNode(nullptr, 0); }},
+            {"what is shown",
+             [&](e3_NODE* node, auto...) {
+                 node->SetParam(e3_PARAM_VISIBLE, random() % 2, e3_VALUE_BOOL);
+             }},
+            {"an opacity", [&](e3_NODE* node, auto...) { node->opacity = random() % 2 ? 1 : .5f; }},
+            {"a shape",
+             [&](e3_NODE*, TOBJ3D* mesh, auto...) {
+                 mesh->points[random() % 8] = place(2);
+                 mesh->FlushGeometryCache(e3_CACHE_ONPOINTS);
+                 mesh->Notify(e3_MSG_GEOMETRY, 0);
+             }},
+            {"a colour",
+             [&](e3_NODE*, TOBJ3D*, MATERIAL3D* material) {
+                 material->diffuse = {any(1), any(1), any(1)};
+                 material->Update(0);
+             }},
+            {"a light",
+             [&](auto...) {
+                 for (const LIGHTCACHE* light : e3Each<LIGHTCACHE>(scene->GetLights()))
+                     light->light->color = {any(1), any(1), any(1)};
+             }},
+            {"the lights", [&](auto...) { scene->SetLight(random() % 2 ? 1 : LIGHT_SCHEME_CAD); }},
+            {"the background", [&](auto...) { scene->colors[0] = uint32_t(random()); }},
+            {"the background picture",
+             [&](auto...) { driver->SetBkImage(random() % 2 ? chequered.get() : nullptr); }},
+            {"a text", [&](auto...) { viewport->viewName.Set(random() % 2 ? L"Top" : L""); }},
+        };
+    const e3_PTR<e3_EXTENSION> other(api->CreateExtension(E3_DEFAULTDRIVER));
+    auto* const forgetful = static_cast<DRIVER3D*>(other.get());
+    std::string last;
+    int same = 0;
+    for (int step = 0; step < 600; ++step) {
+        const auto& [name, change] = changes[size_t(random()) % changes.size()];
+        e3_NODE* const node = parts[size_t(random()) % parts.size()];
+        auto* const mesh = static_cast<TOBJ3D*>(node->object.get());
+        change(node, mesh, static_cast<MATERIAL3D*>(mesh->material));
+        const std::string frame = Render();
+        forgetful->Attach(nullptr, viewport, 0, 0);
+        forgetful->SetViewportSize(WIDTH, HEIGHT);
+        forgetful->SetBkImage(driver->background);
+        viewport->driver = forgetful;
+        const bool isSame = Render() == frame;
+        viewport->driver = scene->driver = driver;
+        ASSERT_TRUE(isSame) << "after a change of " << name << " in step " << step;
+        same += frame == std::exchange(last, frame);
+    }
+    EXPECT_LT(same, 300) << "most changes can be seen";
+    forgetful->SetBkImage(nullptr);
 }
 
 TEST_F(SoftwareRenderer, LeavesTheFrameTransparentOnRequest)
