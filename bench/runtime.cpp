@@ -22,8 +22,13 @@ public:
         setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
         setenv("DRAV_CONFIG", ".", 1);
         gtk_init(nullptr, nullptr);
+        window = gtk_window_new(GTK_WINDOW_POPUP);
+        GtkWidget* const widget = gtk_fixed_new();
+        gtk_window_set_default_size(GTK_WINDOW(window), WIDTH, HEIGHT);
+        gtk_container_add(GTK_CONTAINER(window), widget);
+        gtk_widget_show_all(window);
         instance->Init(V4E_RUNTIME_PLAYBACK);
-        instance->SetViewport(nullptr, 0, 0, WIDTH, HEIGHT, WIDTH, HEIGHT, 0, 0, 0, 0);
+        instance->SetViewport(widget, 0, 0, WIDTH, HEIGHT, WIDTH, HEIGHT, 0, 0, 0, 0);
         TSCENE3D* const scene =
             static_cast<V4CTeruInstance*>(instance)->GetRenderContext()->GetScene();
         const e3_PTR<TOBJ3D> torus = MakeTorus(scene, side);
@@ -32,12 +37,17 @@ public:
         instance->Render();
     }
     View(const View&) = delete;
-    ~View() { V4CRetireInstanceRT(instance); }
+    ~View()
+    {
+        V4CRetireInstanceRT(instance);
+        gtk_widget_destroy(window);
+    }
 
     V4CRuntimeInstance* operator->() const { return instance; }
 
 private:
     V4CRuntimeInstance* const instance = V4CCreateInstanceRT();
+    GtkWidget* window;
 };
 
 // Over a million triangles, while a script wants to know what lies under the mouse.
@@ -57,6 +67,23 @@ void MoveMouse(benchmark::State& state)
         state.SkipWithError("nothing was hit");
 }
 BENCHMARK(MoveMouse)->Unit(benchmark::kMicrosecond);
+
+// The measure tool shows what it would snap to, and after a first click what it would measure. The
+// frame counts, too.
+void Measure(benchmark::State& state)
+{
+    const View view(707);
+    view->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    long x = WIDTH / 2, y = HEIGHT / 3;
+    view->MouseEvent(x, y, V4E_MOUSE_MOVE);
+    if (state.range(0))
+        view->MouseEvent(x, y, V4E_MOUSE_DOWN | V4E_MOUSE_LEFT);
+    for (auto _ : state) {
+        x = (x + 7) % WIDTH;
+        view->MouseEvent(x, y, V4E_MOUSE_MOVE);
+    }
+}
+BENCHMARK(Measure)->ArgName("picked")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 void ReadPositions(benchmark::State& state)
 {
