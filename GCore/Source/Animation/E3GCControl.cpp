@@ -167,6 +167,41 @@ bool e3_BASECONTROL::ActivateRange(e3_RANGE* range)
 
 void e3_BASECONTROL::_ACTIVATE(e3_RANGE* range) { activeRange = range; }
 
+// --- Ranges in files
+
+E3RESULT e3_BASECONTROL::SaveRanges(e3_STREAM* stream, e3_CONTEXT* context,
+                                    const RANGECHUNKS& chunks,
+                                    const std::function<E3RESULT(e3_RANGE*)>& saveTracks)
+{
+    E3RESULT result = 1;
+    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges)) {
+        stream->NewChunk(range == activeRange ? chunks.active : chunks.other);
+        if (result >= 0)
+            result = stream->Put(range->mainRange, context, chunks.clip);
+        if (result >= 0)
+            result = saveTracks(range);
+        stream->CloseChunk();
+    }
+    return result < 0 ? result : 1;
+}
+
+void e3_BASECONTROL::LoadRange(e3_STREAM* stream, e3_CONTEXT* context, const RANGECHUNKS& chunks,
+                               int chunk, const std::function<void(int, e3_RANGE*)>& loadPart)
+{
+    if (chunk != chunks.active && chunk != chunks.other)
+        return;
+    e3_RANGE* range = nullptr;
+    while (stream->CanReadChunk()) {
+        const int part = stream->OpenChunk(nullptr);
+        if (part == chunks.clip)
+            range = AddRange(e3GetReference<e3_MAINRANGE>(stream, context).get());
+        loadPart(part, range);
+        stream->CloseChunk();
+    }
+    if (range && chunk == chunks.active)
+        ActivateRange(range);
+}
+
 // --- Snapshots
 
 void e3_BASECONTROL::StoreName(e3_STREAM* stream, const e3_RANGE* range)

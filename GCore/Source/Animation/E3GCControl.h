@@ -7,6 +7,7 @@
 #include "Foundation/E3GCString.h"
 #include "Graph/E3GCPointer.h"
 
+#include <functional>
 #include <string>
 
 struct AFFINEPARTS;
@@ -109,6 +110,20 @@ public:
 
 protected:
     ~e3_BASECONTROL() override;
+
+    // In files each range has a chunk, the active one under an id of its own. In it lie the clip
+    // and whatever the kind of controller has for it.
+    struct RANGECHUNKS {
+        uint16_t active, other;
+        uint16_t clip;
+    };
+    E3RESULT SaveRanges(e3_STREAM* stream, e3_CONTEXT* context, const RANGECHUNKS& chunks,
+                        const std::function<E3RESULT(e3_RANGE*)>& saveTracks);
+
+    // What the open chunk holds, if it is one of a range. Each chunk in it is handed on to
+    // loadPart, with the range, or null as long as the clip hasn't come.
+    void LoadRange(e3_STREAM* stream, e3_CONTEXT* context, const RANGECHUNKS& chunks, int chunk,
+                   const std::function<void(int, e3_RANGE*)>& loadPart);
 
     // For snapshots, which name the clip of each range.
     static void StoreName(e3_STREAM* stream, const e3_RANGE* range);

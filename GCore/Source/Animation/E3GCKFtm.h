@@ -141,6 +141,8 @@ public:
     TTrack* GetTrack(KEYTYPE type, e3_RANGE* range);
 
 private:
+    static constexpr RANGECHUNKS RANGES{0x1001, 0x1002, 0x1002};
+
     e3_KEY* AddKey(KEYTYPE type, float time);
     TTrack* NewTrack(KEYTYPE type, e3_RANGE* range); // in place of the range's present one
     bool _GetTransform(float time, MATRIX3D& own, MATRIX3D& forChildren);
@@ -151,7 +153,6 @@ private:
     void RotateAll(TTrack* track, const QUAT& rotation);
     void RotateAt(float time, const QUAT& rotation);
 
-    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
     void LoadTrack(e3_STREAM* stream, e3_RANGE* range, KEYTYPE type);
     void StoreTrack(e3_STREAM* stream, TTrack* track);
     void ReStoreTrack(e3_STREAM* stream, KEYTYPE type, uint32_t left);

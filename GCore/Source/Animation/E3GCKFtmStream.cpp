@@ -12,9 +12,6 @@ namespace
 enum : uint16_t {
     CHUNK_FLAGS = 0x1006,
     CHUNK_PIVOT = 0x1007,
-    CHUNK_ACTIVERANGE = 0x1001,
-    CHUNK_RANGE = 0x1002,
-    CHUNK_MAINRANGE = 0x1002, // in a range
 };
 
 struct TRACKCHUNK {
@@ -115,7 +112,6 @@ std::unique_ptr<e3_KEY> LoadKey(e3_STREAM* stream, KEYTYPE type)
 
 E3RESULT TKeyNode::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    E3RESULT result = 1;
     if (pivot != POINT3D())
         pivot.Save(stream, CHUNK_PIVOT);
     if (flags) {
@@ -123,10 +119,7 @@ E3RESULT TKeyNode::Save(e3_STREAM* stream, e3_CONTEXT* context)
         stream->WriteLong(flags);
         stream->CloseChunk();
     }
-    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges)) {
-        stream->NewChunk(range == activeRange ? CHUNK_ACTIVERANGE : CHUNK_RANGE);
-        if (range->mainRange && result >= 0)
-            result = stream->Put(range->mainRange, context, CHUNK_MAINRANGE);
+    return SaveRanges(stream, context, RANGES, [&](e3_RANGE* range) {
         for (const TRACKCHUNK& chunk : TRACKCHUNKS) {
             TTrack* const track = GetTrack(chunk.type, range);
             if (!track)
@@ -139,42 +132,26 @@ E3RESULT TKeyNode::Save(e3_STREAM* stream, e3_CONTEXT* context)
             WriteTCB(stream, track);
             stream->CloseChunk();
         }
-        stream->CloseChunk();
-    }
-    return result < 0 ? result : 1;
+        return 1;
+    });
 }
 
 E3RESULT TKeyNode::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     while (stream->CanReadChunk()) {
         const int chunk = stream->OpenChunk(nullptr);
-        if (chunk == CHUNK_FLAGS) {
+        if (chunk == CHUNK_FLAGS)
             flags = stream->ReadLong();
-        } else if (chunk == CHUNK_PIVOT) {
+        else if (chunk == CHUNK_PIVOT)
             pivot.Load(stream);
-        } else if (chunk == CHUNK_ACTIVERANGE || chunk == CHUNK_RANGE) {
-            e3_RANGE* const range = LoadRange(stream, context);
-            if (range && chunk == CHUNK_ACTIVERANGE)
-                ActivateRange(range);
-        }
+        LoadRange(stream, context, RANGES, chunk, [&](int part, e3_RANGE* range) {
+            for (const TRACKCHUNK& track : TRACKCHUNKS)
+                if (range && part == track.id)
+                    LoadTrack(stream, range, track.type);
+        });
         stream->CloseChunk();
     }
     return 1;
-}
-
-e3_RANGE* TKeyNode::LoadRange(e3_STREAM* stream, e3_CONTEXT* context)
-{
-    e3_RANGE* range = nullptr;
-    while (stream->CanReadChunk()) {
-        const int id = stream->OpenChunk(nullptr);
-        if (id == CHUNK_MAINRANGE)
-            range = AddRange(e3GetReference<e3_MAINRANGE>(stream, context).get());
-        for (const TRACKCHUNK& chunk : TRACKCHUNKS)
-            if (range && id == chunk.id)
-                LoadTrack(stream, range, chunk.type);
-        stream->CloseChunk();
-    }
-    return range;
 }
 
 void TKeyNode::LoadTrack(e3_STREAM* stream, e3_RANGE* range, KEYTYPE type)

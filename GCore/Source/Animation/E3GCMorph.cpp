@@ -13,10 +13,7 @@ namespace
 
 enum : uint16_t {
     CHUNK_TCB = 0x102,
-    CHUNK_TRACKFLAGS = 0x1002,
-    CHUNK_ACTIVERANGE = 0x1003,
-    CHUNK_RANGE = 0x1004,
-    CHUNK_MAINRANGE = 0x1004, // in a range
+    CHUNK_TRACKFLAGS = 0x1002, // in a range, like the keys
     CHUNK_KEY = 0x1005,
     CHUNK_TARGET = 0x1001, // in a key
     CHUNK_AMOUNT = 0x1006,
@@ -124,57 +121,39 @@ void E3_MORPHCONTROL::Flip() {}
 
 E3RESULT E3_MORPHCONTROL::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    E3RESULT result = 1;
-    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges)) {
-        stream->NewChunk(range == activeRange ? CHUNK_ACTIVERANGE : CHUNK_RANGE);
-        if (range->mainRange && result >= 0)
-            result = stream->Put(range->mainRange, context, CHUNK_MAINRANGE);
-        if (TTrack* const track = GetTrack(range)) {
-            if (track->flags) {
-                stream->NewChunk(CHUNK_TRACKFLAGS);
-                stream->WriteLong(track->flags);
-                stream->CloseChunk();
-            }
-            for (int i = 0; i < track->count && result >= 0; ++i)
-                result = SaveKey(stream, context, static_cast<TMorphKey*>(track->Key(i)));
-            WriteTCB(stream, track);
+    return SaveRanges(stream, context, RANGES, [&](e3_RANGE* range) {
+        E3RESULT result = 1;
+        TTrack* const track = GetTrack(range);
+        if (!track)
+            return result;
+        if (track->flags) {
+            stream->NewChunk(CHUNK_TRACKFLAGS);
+            stream->WriteLong(track->flags);
+            stream->CloseChunk();
         }
-        stream->CloseChunk();
-    }
-    return result < 0 ? result : 1;
+        for (int i = 0; i < track->count && result >= 0; ++i)
+            result = SaveKey(stream, context, static_cast<TMorphKey*>(track->Key(i)));
+        WriteTCB(stream, track);
+        return result;
+    });
 }
 
 E3RESULT E3_MORPHCONTROL::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     while (stream->CanReadChunk()) {
         const int chunk = stream->OpenChunk(nullptr);
-        if (chunk == CHUNK_ACTIVERANGE || chunk == CHUNK_RANGE) {
-            e3_RANGE* const range = LoadRange(stream, context);
-            if (range && chunk == CHUNK_ACTIVERANGE)
-                ActivateRange(range);
-        }
+        LoadRange(stream, context, RANGES, chunk, [&](int part, e3_RANGE* range) {
+            if (!range)
+                return;
+            TTrack* const track = part == RANGES.clip ? NewTrack(range) : GetTrack(range);
+            if (track && part == CHUNK_TRACKFLAGS)
+                track->flags = stream->ReadLong();
+            else if (track && part == CHUNK_KEY)
+                LoadKey(stream, context, track);
+            else if (track && part == CHUNK_TCB)
+                ReadSingleTCB(stream, track);
+        });
         stream->CloseChunk();
     }
     return 1;
-}
-
-e3_RANGE* E3_MORPHCONTROL::LoadRange(e3_STREAM* stream, e3_CONTEXT* context)
-{
-    e3_RANGE* range = nullptr;
-    TTrack* track = nullptr;
-    while (stream->CanReadChunk()) {
-        const int chunk = stream->OpenChunk(nullptr);
-        if (chunk == CHUNK_MAINRANGE) {
-            range = AddRange(e3GetReference<e3_MAINRANGE>(stream, context).get());
-            track = range ? NewTrack(range) : nullptr;
-        } else if (track && chunk == CHUNK_TRACKFLAGS) {
-            track->flags = stream->ReadLong();
-        } else if (track && chunk == CHUNK_KEY) {
-            LoadKey(stream, context, track);
-        } else if (track && chunk == CHUNK_TCB) {
-            ReadSingleTCB(stream, track);
-        }
-        stream->CloseChunk();
-    }
-    return range;
 }

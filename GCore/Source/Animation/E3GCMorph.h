@@ -50,9 +50,6 @@ public:
     uint32_t Animate(e3_GENERIC* object, float time, uint32_t flags) override;
     void Flip() override; // the targets stay as they are
 
-private:
-    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
-
 protected:
     ~E3_MORPHCONTROL() override = default;
 };

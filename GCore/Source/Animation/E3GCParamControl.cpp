@@ -13,10 +13,7 @@ namespace
 
 enum : uint16_t {
     CHUNK_PROPERTY = 0x1002,
-    CHUNK_ACTIVERANGE = 0x1003,
-    CHUNK_RANGE = 0x1004,
-    CHUNK_MAINRANGE = 0x1004, // in a range
-    CHUNK_VALUETYPE = 0x1005,
+    CHUNK_VALUETYPE = 0x1005, // in a range, like the track
     CHUNK_TRACK = 0x1001,
 };
 
@@ -139,20 +136,15 @@ bool TParamNode::GetValueAtTime(float time, POINT3D* out, e3_RANGE*)
 
 E3RESULT TParamNode::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    E3RESULT result = 1;
     stream->NewChunk(CHUNK_PROPERTY);
     stream->WriteLong(property);
     stream->WriteFloat(threshold);
     stream->CloseChunk();
-    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges)) {
-        stream->NewChunk(range == activeRange ? CHUNK_ACTIVERANGE : CHUNK_RANGE);
-        if (range->mainRange && result >= 0)
-            result = stream->Put(range->mainRange, context, CHUNK_MAINRANGE);
+    return SaveRanges(stream, context, RANGES, [&](e3_RANGE* range) {
         if (TTrack* const track = GetTrack(range))
             SaveTrack(stream, track);
-        stream->CloseChunk();
-    }
-    return result < 0 ? result : 1;
+        return 1;
+    });
 }
 
 void TParamNode::SaveTrack(e3_STREAM* stream, TTrack* track)
@@ -185,31 +177,17 @@ E3RESULT TParamNode::Load(e3_STREAM* stream, e3_CONTEXT* context)
             if (id != e3_PROP_MORPH && id != e3_PROP_TRANSFORM)
                 property = id;
             threshold = stream->ReadFloat();
-        } else if (chunk == CHUNK_ACTIVERANGE || chunk == CHUNK_RANGE) {
-            e3_RANGE* const range = LoadRange(stream, context);
-            if (range && chunk == CHUNK_ACTIVERANGE)
-                ActivateRange(range);
         }
+        uint32_t type = PARAMKEY_FLOAT;
+        LoadRange(stream, context, RANGES, chunk, [&](int part, e3_RANGE* range) {
+            if (part == CHUNK_VALUETYPE)
+                type = stream->ReadWord();
+            else if (part == CHUNK_TRACK && range && type <= PARAMKEY_FLOAT)
+                LoadTrack(stream, range, type);
+        });
         stream->CloseChunk();
     }
     return 1;
-}
-
-e3_RANGE* TParamNode::LoadRange(e3_STREAM* stream, e3_CONTEXT* context)
-{
-    e3_RANGE* range = nullptr;
-    uint32_t type = PARAMKEY_FLOAT;
-    while (stream->CanReadChunk()) {
-        const int chunk = stream->OpenChunk(nullptr);
-        if (chunk == CHUNK_MAINRANGE)
-            range = AddRange(e3GetReference<e3_MAINRANGE>(stream, context).get());
-        else if (chunk == CHUNK_VALUETYPE)
-            type = stream->ReadWord();
-        else if (chunk == CHUNK_TRACK && range && type <= PARAMKEY_FLOAT)
-            LoadTrack(stream, range, type);
-        stream->CloseChunk();
-    }
-    return range;
 }
 
 void TParamNode::LoadTrack(e3_STREAM* stream, e3_RANGE* range, uint32_t type)

@@ -71,7 +71,6 @@ public:
 
 private:
     void SaveTrack(e3_STREAM* stream, TTrack* track);
-    e3_RANGE* LoadRange(e3_STREAM* stream, e3_CONTEXT* context);
     void LoadTrack(e3_STREAM* stream, e3_RANGE* range, uint32_t type);
     void ReStoreTrack(e3_STREAM* stream);
 

@@ -28,6 +28,8 @@ public:
     virtual uint32_t GetTrackFlags(e3_RANGE* range);             // this
 
 protected:
+    static constexpr RANGECHUNKS RANGES{0x1003, 0x1004, 0x1004};
+
     explicit e3_TRACKCONTROL(TTrack::TRACK_TYPE type) : type(type) {}
 
     TTrack* GetTrack(e3_RANGE* range) const;
