@@ -10,6 +10,7 @@
 #include "TestContext.h"
 
 using testing::Each;
+using testing::ElementsAre;
 
 namespace
 {
@@ -188,6 +189,73 @@ TEST_F(Shapes, AreMixedAndKeepAllTheirKeysInFiles)
         copy->Animate(mesh, 5, 0);
         EXPECT_THAT(Points(), Each(POINT3D(1, 0, 0))) << amount;
     }
+}
+
+// For nodes the same bit says that the clip plane has moved, and then views forget what they show.
+TEST_F(Shapes, LeaveTheViewsAlone)
+{
+    AddKey(0, MakeTarget({0, 0, 0}));
+    AddKey(1, MakeTarget({1, 0, 0}));
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(mesh);
+    EXPECT_EQ(scene->Animate(0.5f, 0), uint32_t(SCENE_CHANGE_OBJECT));
+}
+
+TEST_F(Shapes, StayAtATimeThatIsNone)
+{
+    AddKey(0, MakeTarget({1, 0, 0}));
+    mesh->Animate(0, 0);
+    morph->SetTrackFlags(TRACKFLAG_BLEND, nullptr);
+    mesh->Animate(NAN, 0);
+    EXPECT_THAT(Points(), Each(POINT3D(1, 0, 0)));
+}
+
+// The ids of the chunks, those of ranges with the chunks in them.
+TEST_F(Shapes, LieInFilesLikeAllKeysWithTheirClips)
+{
+    const auto chunks = [](e3_BASECONTROL* control) {
+        const auto stream = NewMemoryStream();
+        stream->NewChunk(1);
+        EXPECT_EQ(control->Save(stream, nullptr), 1);
+        stream->CloseChunk();
+        stream->Seek(0, e3_SEEK_START);
+        stream->OpenChunk(nullptr);
+        std::vector<std::vector<int>> found;
+        while (stream->CanReadChunk()) {
+            found.push_back({stream->OpenChunk(nullptr)});
+            while (found.back()[0] <= 0x1004 && stream->CanReadChunk()) {
+                found.back().push_back(stream->OpenChunk(nullptr));
+                stream->CloseChunk();
+            }
+            stream->CloseChunk();
+        }
+        return found;
+    };
+    const auto addClips = [&](auto* control) {
+        control->AddRange(nullptr);
+        control->ActivateRange(control->AddRange(scene->AddRange(L"second")));
+    };
+    using LIST = std::vector<int>;
+    addClips(morph);
+    AddKey(0, MakeTarget({0, 0, 0}));
+    AddKey(1, nullptr);
+    EXPECT_THAT(chunks(morph),
+                ElementsAre(LIST{0x1004, 0x1004}, LIST{0x1003, 0x1004, 0x1005, 0x1005}));
+
+    MATERIAL3D* const paint = scene->CreateMaterial(0);
+    TParamNode* const kind = Attach(paint, e3_PARAM_SHADINGMODEL);
+    addClips(kind);
+    static_cast<TParamKey*>(kind->AddKey(0, nullptr))->SetValueI(1);
+    EXPECT_THAT(chunks(kind), ElementsAre(testing::_, LIST{0x1004, 0x1004},
+                                          LIST{0x1003, 0x1004, 0x1005, 0x1001}));
+
+    auto* const move = static_cast<e3_CONTROL*>(
+        scene->CreateChild(0, nullptr, nullptr)->AddController(e3_PROP_TRANSFORM));
+    addClips(move);
+    move->AddScaleKey(0, nullptr);
+    move->AddRotationKey(0, nullptr);
+    move->AddPositionKey(0, nullptr);
+    EXPECT_THAT(chunks(move),
+                ElementsAre(LIST{0x1002, 0x1002}, LIST{0x1001, 0x1002, 0x1004, 0x1003, 0x1005}));
 }
 
 TEST_F(Shapes, NeedAnActiveClipForNewKeys)

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <unordered_set>
 
+#include "Animation/E3GCControl.h"
 #include "Animation/E3GCModifier.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCCollection.h"
@@ -431,6 +432,13 @@ bool e3_NODE::FlushGeometryCache(uint32_t parts)
     return true;
 }
 
+// The bit with which an object says that it has another shape means the clip plane for nodes.
+static uint32_t ChangesOfNode(uint32_t ofObject)
+{
+    return ofObject & e3_ANIMATED_SHAPE ? (ofObject & ~e3_ANIMATED_SHAPE) | SCENE_CHANGE_OBJECT
+                                        : ofObject;
+}
+
 uint32_t e3_NODE::Animate(float time, uint32_t animateFlags)
 {
     uint32_t changes = 0;
@@ -439,7 +447,7 @@ uint32_t e3_NODE::Animate(float time, uint32_t animateFlags)
         [&](e3_NODE* node) {
             changes |= node->e3_GENERIC::Animate(time, animateFlags);
             if (node->object)
-                changes |= node->object->Animate(time, animateFlags);
+                changes |= ChangesOfNode(node->object->Animate(time, animateFlags));
         });
     return changes;
 }
