@@ -125,9 +125,11 @@ TEST_F(Skin, LosesBonesThatEnd)
     e3_NODE *const bone = AddBone(), *const other = AddBone();
     skin->AddVertexWeight(1, bone, 1);
     scene->RemoveChild(bone); // before the table is made
+    skin->SetWidget(0, other);
+    skin->SetWidget(1, other); // listed twice
     skin->AddVertexWeight(1, other, 0.5f);
     skin->Fix();
-    EXPECT_EQ(skin->GetNumberOfWidgets(), 1);
+    EXPECT_EQ(skin->GetNumberOfWidgets(), 2);
     EXPECT_THAT(Row(skin, 1), ElementsAre(Pair(other, 0.5f), Pair(nullptr, 1)));
 
     int isNeeded = 0;
@@ -145,6 +147,25 @@ TEST_F(Skin, LosesBonesThatEnd)
     if (skin->Convert(&record, nullptr))
         skin->PostConvert(&record);
     EXPECT_EQ(cube->points[1], POINT3D(1, 0, 0));
+}
+
+TEST_F(Skin, StartsAnewWithAnotherSource)
+{
+    e3_NODE* const bone = AddBone();
+    EXPECT_EQ(e3Take(new e3_SKIN)->GetBoneInfluencesCount(0), 0) << "it has no vertices to ask for";
+    EXPECT_TRUE(skin->AddVertexWeight(7, bone, 1));
+    const e3_PTR<TOBJ3D> other = MakeCube(scene);
+    skin->SetSource(0, other);
+    EXPECT_TRUE(skin->AddVertexWeight(7, bone, 0.5f));
+    skin->Fix();
+    EXPECT_THAT(Row(skin, 7), ElementsAre(Pair(bone, 0.5f)));
+
+    // Somebody takes points away and tells nobody.
+    EXPECT_EQ(Mesh(skin)->pointcount, 8u);
+    other->CreatePoints(2, true);
+    Move(bone, {1, 0, 0});
+    skin->EvaluateMesh(e3_CLONE_SELF, &context)->Release();
+    EXPECT_EQ(context.messages.size(), 1u);
 }
 
 TEST_F(Skin, KeepsItsBonesInPlace)

@@ -282,13 +282,13 @@ void e3_MODIFIER::Expire(e3_WORD parameter)
 
 void e3_MODIFIER::OnSourceChanged()
 {
-    isShapeKnown = false;
+    shapePoints = NONE;
     Expire(static_cast<uint32_t>(-1));
 }
 
 bool e3_MODIFIER::HasNewShape(const e3_MESH& sourceMesh)
 {
-    if (std::exchange(isShapeKnown, true))
+    if (std::exchange(shapePoints, sourceMesh.pointcount) == sourceMesh.pointcount)
         return false;
     const uint64_t code = GetShapeCode(sourceMesh);
     return std::exchange(shapeCode, code) != code;

@@ -79,6 +79,8 @@ protected:
     bool HasNewShape(const e3_MESH& sourceMesh);
 
 private:
-    uint64_t shapeCode = 0;    // of the source's mesh at the last call
-    bool isShapeKnown = false; // nobody has told of a change since
+    static constexpr uint32_t NONE = 0xFFFFFFFF;
+
+    uint64_t shapeCode = 0;      // of the source's mesh at the last call
+    uint32_t shapePoints = NONE; // how many it had; NONE: somebody has told of a change since
 };

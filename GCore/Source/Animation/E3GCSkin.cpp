@@ -62,8 +62,8 @@ int e3_SKIN::OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD paramete
     const bool isBone = bones && bones->IndexOf(notifier) >= 0;
     switch (message) {
     case e3_MSG_DESTROYED:
-        if (isBone)
-            bones->DeleteItem(notifier);
+        while (bones && bones->DeleteItem(notifier)) { // SetWidget may have listed it twice
+        }
         if (const auto found = numbers.find(notifier); found != numbers.end()) {
             named[found->second].node = nullptr;
             numbers.erase(found);
@@ -118,8 +118,7 @@ void e3_SKIN::Resize(uint32_t count)
 {
     vertexCount = count;
     restPoints.clear();
-    newestWeights.clear();
-    newWeights.clear();
+    DropNewWeights();
     influences.clear();
     rowEnds.assign(count, 0);
     weightColors.clear();
@@ -287,14 +286,19 @@ bool e3_SKIN::Fix()
                 {newWeights[i].bone, std::min(newWeights[i].weight, HIGHESTWEIGHT)});
         rowEnds[vertex] = static_cast<uint32_t>(influences.size());
     }
-    newestWeights = {};
-    newWeights = {};
-    for (NAMED& node : named)
-        node.lastWeight = NONE;
+    DropNewWeights();
     ListBones();
     weightColors.clear();
     Spoil();
     return true;
+}
+
+void e3_SKIN::DropNewWeights()
+{
+    newestWeights = {};
+    newWeights = {};
+    for (NAMED& node : named)
+        node.lastWeight = NONE;
 }
 
 // Adds the bones that the table names and that aren't in the list, in the order of the table.
@@ -363,6 +367,8 @@ uint32_t e3_SKIN::GetMaxInfluencesPerVertex()
 
 int e3_SKIN::GetBoneInfluencesCount(uint32_t vertex)
 {
+    if (rowEnds.empty())
+        return 0;
     return vertex < vertexCount ? static_cast<int>(Row(vertex).size()) : -1;
 }
 

@@ -116,6 +116,7 @@ private:
     std::span<INFLUENCE> Row(uint32_t vertex);
     uint32_t NumberOf(e3_NODE* bone);
     uint32_t FindNewWeight(uint32_t vertex, uint32_t bone) const;
+    void DropNewWeights();
     void ListBones();
     std::vector<int> FindPlaces(); // of the named nodes in the list of bones, or -1
 
