@@ -97,6 +97,10 @@ TEST_F(Transforms, KeepAPlaceWithoutKeys)
     node->SetMatrix(&place, false);
     EXPECT_EQ(node->Animate(0, 0), 0u);
     EXPECT_TRUE(node->localMatrix->Equal(place, 0));
+    move->GetWorldTM(node, 0, &found, nullptr);
+    EXPECT_TRUE(found.Equal(place, 0));
+    move->GetWorldTM(node->CreateChild(0, nullptr, nullptr), 0, &found, nullptr);
+    EXPECT_TRUE(found.Equal(place, 0)) << "a child without a place of its own";
 
     place.Offset({1, 0, 0});
     move->SetLocalMatrix(&place);
@@ -338,6 +342,43 @@ TEST_F(Transforms, ComeBackFromFilesAndSnapshots)
                 control->Animate(node, 1, 0);
         }
     }
+}
+
+TEST_F(Transforms, FindTheirClipAgainByItsName)
+{
+    for (const std::wstring& name : {std::wstring(), std::wstring(300, L'x')}) {
+        move->ActivateRange(move->AddRange(scene->AddRange(name.c_str())));
+        AddPosition(0, {1, 2, 3});
+        const int clips = scene->ranges->count;
+        const auto stream = NewMemoryStream();
+        move->Store(stream, move->activeRange);
+        stream->Seek(0, e3_SEEK_START);
+        move->ReStore(stream, nullptr);
+        EXPECT_EQ(scene->ranges->count, clips + name.empty()) << "without a name it is a new one";
+        EXPECT_EQ(move->GetKeysCount(KEYTYPE_POSITION, nullptr), 1);
+    }
+}
+
+TEST_F(Transforms, SurviveListenersThatDeleteTheirRanges)
+{
+    class Deleter : public e3_REFTARGET
+    {
+    public:
+        void DeleteThis() override { delete this; }
+        const char* GetInterfaceName() override { return "test_deleter"; }
+        int OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD range) override
+        {
+            if (message == e3_MSG_RANGEADDED)
+                static_cast<e3_BASECONTROL*>(source)->DelRange(reinterpret_cast<e3_RANGE*>(range));
+            return 0;
+        }
+    };
+    const e3_PTR<Deleter> deleter(new Deleter);
+    move->AddRefTarget(deleter);
+    EXPECT_EQ(move->AddPositionKey(0, nullptr), nullptr);
+    EXPECT_EQ(move->AddRange(nullptr), nullptr);
+    EXPECT_FALSE(move->ranges);
+    move->RemoveRefTarget(deleter);
 }
 
 // Somebody may hold a controller when its scene ends.

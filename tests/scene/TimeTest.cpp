@@ -9,6 +9,7 @@
 #include <vector>
 
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::IsEmpty;
 
 namespace
@@ -303,6 +304,16 @@ TEST_F(Clips, KeepWhatTheySave)
         EXPECT_EQ(loaded->Load(stream.get(), nullptr), 1);
         EXPECT_EQ(loaded->fps, 25) << "no frame has that length: " << rate;
     }
+    const e3_PTR<e3_MAINRANGE> nameless(new e3_MAINRANGE);
+    nameless->start = 0;
+    nameless->end = 1;
+    const e3_PTR<e3_STREAM> bytes = NewMemoryStream();
+    nameless->Save(bytes.get(), nullptr);
+    EXPECT_THAT(Bytes(bytes.get()),
+                ElementsAreArray<uint8_t>({0x10, 0x01, 0, 0, 0, 0x16, 0, 0,    0,    0, 0x3F,
+                                           0x80, 0,    0, 0, 0, 0,    0, 0x41, 0xF0, 0, 0,
+                                           0x10, 0x02, 0, 0, 0, 0x0A, 0, 0,    0,    0}));
+
     EXPECT_EQ(loaded->name.Compare(L"walk"), 0);
     EXPECT_EQ(loaded->secondText.Length(), 0);
     EXPECT_EQ(loaded->start, 1);

@@ -19,8 +19,6 @@ enum : uint16_t {
     CHUNK_SECONDTEXT = 0x1003,
 };
 
-constexpr size_t MAXSTOREDNAME = 260;
-
 void Tell(e3_BASECONTROL* controller, uint32_t message, uint32_t sceneMessage, e3_RANGE* range)
 {
     const e3_WORD word = reinterpret_cast<e3_WORD>(range);
@@ -135,6 +133,8 @@ e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
     if (scene)
         scene->OnAnimationAdded();
     Tell(this, e3_MSG_RANGEADDED, e3_MSG_CONTROLRANGEADDED, range);
+    if (!ranges || ranges->IndexOf(range) < 0) // a listener has deleted it
+        return nullptr;
     if (!activeRange)
         _ACTIVATE(range);
     return range;
@@ -206,10 +206,11 @@ void e3_BASECONTROL::LoadRange(e3_STREAM* stream, e3_CONTEXT* context, const RAN
 
 void e3_BASECONTROL::StoreName(e3_STREAM* stream, const e3_RANGE* range)
 {
-    const std::wstring name = range->mainRange->name.GetBuffer();
-    stream->WriteWord(static_cast<uint16_t>(std::min(name.size(), MAXSTOREDNAME)));
-    for (size_t i = 0; i < std::min(name.size(), MAXSTOREDNAME); ++i)
-        stream->WriteWord(static_cast<uint16_t>(name[i]));
+    const e3_STRING& name = range->mainRange->name;
+    const auto length = static_cast<uint16_t>(std::min(name.Length(), 0xFFFF));
+    stream->WriteWord(length);
+    for (int i = 0; i < length; ++i)
+        stream->WriteWord(static_cast<uint16_t>(name.GetBuffer()[i]));
 }
 
 std::wstring e3_BASECONTROL::ReStoreName(e3_STREAM* stream)

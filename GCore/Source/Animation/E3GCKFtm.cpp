@@ -202,14 +202,15 @@ uint32_t TKeyNode::Animate(e3_GENERIC* object, float time, uint32_t animateFlags
     return hasMoved && node->scene ? node->scene->OnNodeMoved(node) : 0;
 }
 
+// Nodes whose controllers have nothing to say stay where they are.
 bool TKeyNode::GetWorldTM(e3_NODE* node, float time, MATRIX3D* out, e3_RANGE* range)
 {
-    GetTransform(time, out, nullptr, range);
+    if (!GetTransform(time, out, nullptr, range))
+        node->GetMatrix(out, true);
     for (e3_NODE* above = node->parent; above && above != node->scene; above = above->parent) {
         MATRIX3D matrix;
-        if (auto* const control = static_cast<e3_CONTROL*>(above->GetController(e3_PROP_TRANSFORM)))
-            control->GetTransform(time, nullptr, &matrix, range);
-        else
+        auto* const control = static_cast<e3_CONTROL*>(above->GetController(e3_PROP_TRANSFORM));
+        if (!control || !control->GetTransform(time, nullptr, &matrix, range))
             above->GetMatrix(&matrix, false);
         out->Transform(matrix);
     }
