@@ -255,6 +255,7 @@ TEST_F(Subdivision, LeavesOutFacesThatItCannotDivide)
     ASSERT_TRUE(pass.PrepareData() && pass.MakeMesh(target));
     EXPECT_EQ(target->facecount, 4u);
     EXPECT_EQ(target->points[4], POINT3D(1, 2, 0));
+    EXPECT_EQ(target->points[5 + 4], POINT3D(7, 4, 0) / 5) << "the middle of the five corners";
     target->CalcBoundingBox();
     EXPECT_EQ(target->bbox.min, POINT3D(1, 0, 0)); // their points lie among the others
     EXPECT_EQ(target->bbox.max, POINT3D(2, 2, 0));

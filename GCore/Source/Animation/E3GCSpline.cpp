@@ -48,7 +48,7 @@ bool TCB::Interpolate(float time, POINT3D* out)
     if (keys.empty())
         return false;
     const SPLINEKEY &from = keys.front(), &to = keys.back();
-    if (time <= from.time || to.time == from.time)
+    if (time <= from.time)
         *out = from.point;
     else if (time >= to.time)
         *out = to.point;
@@ -201,8 +201,9 @@ float Speed(const CubicPolynomial& segment, float u)
 // Gauss and Legendre's rule with five points, on 0 to 1.
 float Length(const CubicPolynomial& segment, float u)
 {
-    constexpr float modRoot[] = {0.046910077f, 0.23076534f, 0.5f, 0.76923466f, 0.95308992f};
-    constexpr float modCoeff[] = {0.11846344f, 0.23931433f, 0.28444445f, 0.23931433f, 0.11846344f};
+    constexpr float modRoot[] = {0.0469100770f, 0.2307653449f, 0.5f, 0.7692346551f, 0.9530899230f};
+    constexpr float modCoeff[] = {0.1184634425f, 0.2393143352f, 0.2844444444f, 0.2393143352f,
+                                  0.1184634425f};
     float sum = 0;
     for (int k = 0; k < 5; ++k)
         sum += modCoeff[k] * Speed(segment, u * modRoot[k]);

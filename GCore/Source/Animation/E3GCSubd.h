@@ -32,7 +32,9 @@ private:
     static constexpr uint32_t NONE = 0xFFFFFFFF;
 
     struct FACE {
-        uint32_t corners[4]; // the last is NONE for a triangle, the last two if it isn't divided
+        // The last is NONE for a triangle. The last two are for a face that isn't divided: then the
+        // others are the place of its corners in undivided, and their number.
+        uint32_t corners[4];
 
         uint32_t Size() const { return corners[2] == NONE ? 0 : corners[3] == NONE ? 3 : 4; }
     };
@@ -66,6 +68,7 @@ private:
 
     TOBJ3D* mesh;
     e3_LARGEARRAY<FACE> faces;
+    std::vector<uint32_t> undivided;
     e3_LARGEARRAY<EDGE> edges; // by their lower points; of one point the newest first
     e3_LARGEARRAY<POINTEND> ends;
     e3_LARGEARRAY<uint32_t> around;

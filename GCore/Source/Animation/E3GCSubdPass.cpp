@@ -22,7 +22,7 @@ bool sdDOBJ::PrepareData()
     return true;
 }
 
-// A face that names points that aren't there isn't divided either.
+// A face that names points that aren't there isn't divided either, and lies at the first point.
 void sdDOBJ::ReadFaces()
 {
     faces.resize(mesh->facecount);
@@ -31,10 +31,17 @@ void sdDOBJ::ReadFaces()
         const uint32_t* const corners = mesh->faces[f];
         const bool isSound = std::all_of(
             corners, corners + size, [this](uint32_t corner) { return corner < mesh->pointcount; });
-        const uint32_t first = size && isSound ? corners[0] : 0;
-        FACE& face = faces[f] = {{first, first, NONE, NONE}};
-        if (isSound)
-            std::copy_n(corners, size == 3 || size == 4 ? size : std::min(size, 2u), face.corners);
+        FACE& face = faces[f] = {{NONE, NONE, NONE, NONE}};
+        if (isSound && (size == 3 || size == 4)) {
+            std::copy_n(corners, size, face.corners);
+        } else {
+            face.corners[0] = static_cast<uint32_t>(undivided.size());
+            if (isSound && size)
+                undivided.insert(undivided.end(), corners, corners + size);
+            else
+                undivided.push_back(0);
+            face.corners[1] = static_cast<uint32_t>(undivided.size()) - face.corners[0];
+        }
         quadCount += face.Size();
     }
 }
@@ -233,10 +240,13 @@ void sdDOBJ::CalcPoints(const POINT3D* from, POINT3D* to) const
 POINT3D sdDOBJ::GetFacePoint(const FACE& face, const POINT3D* from) const
 {
     const uint32_t* const c = face.corners;
-    POINT3D sum = from[c[0]] + from[c[1]];
-    if (c[2] == NONE)
-        return sum / 2;
-    sum += from[c[2]];
+    if (c[2] == NONE) {
+        POINT3D sum;
+        for (const uint32_t corner : std::span(undivided).subspan(c[0], c[1]))
+            sum += from[corner];
+        return sum / float(c[1]);
+    }
+    const POINT3D sum = from[c[0]] + from[c[1]] + from[c[2]];
     return c[3] == NONE ? sum / 3 : (sum + from[c[3]]) / 4;
 }
 
