@@ -32,14 +32,41 @@ private:
     e3_LARGEARRAY<uint32_t> parents;
 };
 
+constexpr uint32_t WELD = 1; // options of CopyMeshItems
+constexpr uint32_t DROPUNUSED = 2;
+
 using MASK = std::vector<uint8_t>;
 
-// A byte for each number: whether it is the wanted one.
-MASK Choose(const std::vector<uint32_t>& numbers, uint32_t wanted)
+// The numbers of the parts to which faces and lines belong.
+struct PARTNUMBERS {
+    std::vector<uint32_t> faces, lines;
+};
+
+// Fills the meshes of the parts that are numbered from the first one on. Half of the parts at a
+// time is copied out before: so no part has to look through the whole mesh.
+void CopyParts(TOBJ3D& mesh, const PARTNUMBERS& numbers, uint32_t first,
+               std::span<TOBJ3D* const> parts)
 {
-    MASK mask(numbers.size());
-    std::ranges::transform(numbers, mask.begin(), [wanted](uint32_t n) { return n == wanted; });
-    return mask;
+    const auto isChosen = [&](uint32_t part) { return part - first < parts.size(); };
+    const auto choose = [&](const std::vector<uint32_t>& from) {
+        MASK mask(from.size());
+        std::ranges::transform(from, mask.begin(), isChosen);
+        return mask;
+    };
+    const MASK faces = choose(numbers.faces), lines = choose(numbers.lines);
+    if (parts.size() == 1) {
+        mesh.CopyMeshItems(parts[0], faces.data(), lines.data(), WELD | DROPUNUSED);
+        return;
+    }
+    const e3_PTR<TOBJ3D> chosen(new TOBJ3D(mesh.scene));
+    chosen->SetArena(e3Take(e3_MEM::Create()).get());
+    mesh.CopyMeshItems(chosen, faces.data(), lines.data(), DROPUNUSED);
+    PARTNUMBERS left;
+    std::ranges::copy_if(numbers.faces, std::back_inserter(left.faces), isChosen);
+    std::ranges::copy_if(numbers.lines, std::back_inserter(left.lines), isChosen);
+    const size_t half = parts.size() / 2;
+    CopyParts(*chosen, left, first, parts.first(half));
+    CopyParts(*chosen, left, first + static_cast<uint32_t>(half), parts.subspan(half));
 }
 
 } // namespace
@@ -47,8 +74,6 @@ MASK Choose(const std::vector<uint32_t>& numbers, uint32_t wanted)
 bool TOBJ3D::CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_t* linemask,
                            uint32_t options)
 {
-    constexpr uint32_t WELD = 1;
-    constexpr uint32_t DROPUNUSED = 2;
     constexpr uint32_t SHARED = 0xFFFFFFFF;
     const auto count = [](const uint8_t* mask, uint32_t size) {
         return mask ? static_cast<uint32_t>(size - std::count(mask, mask + size, 0)) : 0;
@@ -136,7 +161,7 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
         auto* const used = static_cast<MATERIAL3D*>(list->items[i]);
         auto* const part = new TOBJ3D(scene);
         part->SetArena(e3Take(e3_MEM::Create()).get());
-        CopyMeshItems(part, used, 3);
+        CopyMeshItems(part, used, WELD | DROPUNUSED);
         if (used->name.Length())
             part->name = used->name;
         list->AtPut(i, part);
@@ -173,22 +198,22 @@ e3_COLLECTION* TOBJ3D::Divide_Parts()
         uint32_t& part = partOfRoot[connected.Root(list[0])];
         return part ? part : part = ++count;
     };
-    std::vector<uint32_t> faceParts(facecount);
-    std::vector<uint32_t> lineParts(linecount);
+    PARTNUMBERS numbers;
     for (uint32_t i = 0; i < facecount; ++i)
-        faceParts[i] = number(faces[i], GetFaceSize(i));
+        numbers.faces.push_back(number(faces[i], GetFaceSize(i)));
     for (uint32_t i = 0; i < linecount; ++i)
-        lineParts[i] = number(lines[i], GetLineSize(i));
+        numbers.lines.push_back(number(lines[i], GetLineSize(i)));
     if (count < 2)
         return nullptr;
 
+    std::vector<TOBJ3D*> meshes(count);
+    for (TOBJ3D*& mesh : meshes)
+        mesh = new TOBJ3D(scene);
+    CopyParts(*this, numbers, 1, meshes);
     e3_COLLECTION* const parts = e3_COLLECTION::Create(32, 16);
-    for (uint32_t part = 1; part <= count; ++part) {
-        auto* const mesh = new TOBJ3D(scene);
-        parts->Insert(mesh);
-        CopyMeshItems(mesh, Choose(faceParts, part).data(), Choose(lineParts, part).data(), 3);
+    for (TOBJ3D* const mesh : meshes) {
         wchar_t suffix[32];
-        swprintf(suffix, std::size(suffix), L"_mesh_%03u", part);
+        swprintf(suffix, std::size(suffix), L"_mesh_%03d", parts->Insert(mesh) + 1);
         mesh->flags &= ~e3_FLAG_SELECTED;
         mesh->name = name;
         mesh->name.Add(suffix);
