@@ -205,6 +205,12 @@ TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
         pick.ray = {{x, 0.5, 5}, {0, 0, -1}};
         ASSERT_TRUE(Pick(*cube, pick, MATRIX3D()));
         EXPECT_EQ(pick.hit.point, POINT3D(float(x), 0.5f, 1));
+
+        MATRIX3D nowhere;
+        nowhere.m[3][2] = NAN;
+        pick.hit = {};
+        pick.missDistance = 1e22f;
+        EXPECT_FALSE(cube->HitTest(&pick, &nowhere));
     }
 }
 

@@ -146,7 +146,7 @@ private:
         found.depth = (pick.ray.origin - point).Length();
         if (isTolerant)
             found.depth = static_cast<float>(found.depth);
-        return true;
+        return found.depth < e3_NOHIT; // false for no number
     }
 
     void Record(uint32_t triangle, const CANDIDATE& found)
