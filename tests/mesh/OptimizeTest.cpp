@@ -92,6 +92,10 @@ TEST_F(Mesh, DropsEmptyItems)
     for (const MESHITEM& item : mesh->items)
         ids.push_back(item.id);
     EXPECT_THAT(ids, ElementsAre(e3_ITEM_POINTS, e3_ITEM_FACES, e3_ITEM_FACECOLORS));
+
+    mesh->faces[0] = nullptr;
+    mesh->Optimize(MESH_OPTIMIZE_EMPTYITEMS);
+    EXPECT_EQ(mesh->items.size(), 1u) << "faces take along what runs parallel to them";
 }
 
 // --- Checks

@@ -22,9 +22,10 @@ template<class Value> const Value* GetCommonValue(std::span<Value> values)
     return values.empty() || std::ranges::any_of(values, differs) ? nullptr : &values[0];
 }
 
-bool IsEmpty(const MESHITEM& item)
+// What runs parallel to an item that has gone is as good as empty.
+bool IsEmpty(TOBJ3D& mesh, const MESHITEM& item)
 {
-    if (!item.buffer || !item.buffer->count)
+    if (!item.buffer || !item.buffer->count || (item.parentid && !mesh.GetItem(item.parentid)))
         return true;
     return item.flags & e3_ITEMFLAG_LISTS &&
            std::ranges::none_of(item.Elements<e3_FACE>(), [](e3_FACE list) { return list; });
@@ -61,10 +62,12 @@ try {
         return JoinSizes(FACELISTS);
     case MESH_OPTIMIZE_LINESIZES:
         return JoinSizes(LINELISTS);
-    case MESH_OPTIMIZE_EMPTYITEMS:
-        while (std::ranges::any_of(items, IsEmpty))
-            DeleteItem(std::ranges::find_if(items, IsEmpty)->id);
+    case MESH_OPTIMIZE_EMPTYITEMS: {
+        const auto isEmpty = [this](const MESHITEM& item) { return IsEmpty(*this, item); };
+        while (std::ranges::any_of(items, isEmpty))
+            DeleteItem(std::ranges::find_if(items, isEmpty)->id);
         return 0;
+    }
     }
     return E3_NOTIMPLEMENTED;
 } catch (const std::bad_alloc&) {
