@@ -107,6 +107,17 @@ TEST_F(GeometryCache, MakesRenderVerticesForNewTriangles)
     EXPECT_NE(cube->tris[0].rv[0], cube->tris[0].rv[1]);
 }
 
+TEST_F(GeometryCache, PartsThatCameBeforeTheTrianglesFitThem)
+{
+    EXPECT_EQ(Update(e3_CACHE_TRIANGLENORMALS | e3_CACHE_VERTEXCOLORS), 1);
+    EXPECT_EQ(Update(e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_VISIBILITY |
+                     e3_CACHE_SCREENPOINTS),
+              1);
+    for (uint32_t triangle = 0; triangle < 12; ++triangle)
+        EXPECT_EQ(cube->trinormals[triangle], cube->CalcTriangleNormal(triangle, nullptr));
+    EXPECT_TRUE(cube->pverts) << "points know nothing of triangles";
+}
+
 TEST_F(GeometryCache, ColoursFitTheModeThatAsksForThem)
 {
     constexpr uint32_t FACETS =

@@ -164,6 +164,9 @@ TEST_F(MeshRender, DrawsOpaqueTrianglesBeforeTransparentOnes)
     EXPECT_THAT(frame.sorted, ElementsAre("surface 8 8 4"));
     for (uint32_t t = 8; t < 12; ++t)
         EXPECT_EQ(cube->facematerials[cube->tris[t].face], glass.get());
+
+    cube->DeleteItem(e3_ITEM_FACES);
+    EXPECT_THAT(Draw(RENDER_MODE_SOLID).main, IsEmpty());
 }
 
 TEST_F(MeshRender, ClipsWhatReachesOutOfTheView)

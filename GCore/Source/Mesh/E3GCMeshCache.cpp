@@ -41,6 +41,8 @@ bool TOBJ3D::DestroyGeometryCache(uint32_t parts)
         tris = nullptr;
         tricorners = nullptr;
         tricount = 0;
+        firsttransparent = -1;
+        renderstate &= ~(e3_MESHSTATE_OPAQUE | e3_MESHSTATE_TRANSPARENT);
         parts |= e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS | e3_CACHE_EDGES |
                  e3_CACHE_SCREENPOINTS | e3_CACHE_VERTEXCOLORS | e3_CACHE_TRIANGLENORMALS |
                  e3_CACHE_VERTEXNORMALS;

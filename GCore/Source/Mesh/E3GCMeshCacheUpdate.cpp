@@ -17,6 +17,8 @@ namespace
 constexpr uint32_t VERTEXPARTS = e3_CACHE_VERTEXCOLORS | e3_CACHE_VERTEXHIGHLIGHTS;
 constexpr uint32_t FACETPARTS = e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS;
 constexpr uint32_t COLORPARTS = VERTEXPARTS | FACETPARTS;
+constexpr uint32_t OFTRIANGLES =
+    e3_CACHE_RENDERVERTICES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_EDGES | FACETPARTS;
 constexpr uint32_t COLORKIND = e3_MESHOPT_TINTS | e3_MESHOPT_BACKGROUND;
 constexpr uint32_t EDGEPARTS = e3_CACHE_SILHOUETTE | e3_CACHE_CREASES;
 
@@ -58,7 +60,7 @@ public:
             const E3RESULT result = mesh.Tesselate(context);
             if (result < 0)
                 return result;
-            mesh.DestroyGeometryCache(e3_CACHE_RENDERVERTICES); // they belong to corners
+            mesh.DestroyGeometryCache(OFTRIANGLES); // others may have been there before
             mesh.SortFaces();
         }
         const bool wantsAllEdges = request & e3_CACHE_SILHOUETTE;
@@ -141,7 +143,7 @@ private:
             mesh.CalcNormals(isObjectSpace ? 2 : 2 | 4, points, world);
         if (work & FACETPARTS && mesh.tricount)
             ColorFacets(work);
-        const E3RESULT result = work & VERTEXPARTS ? ColorVertices(work) : 1;
+        const E3RESULT result = work & VERTEXPARTS && mesh.rverts ? ColorVertices(work) : 1;
         if (!(request & e3_CACHE_TRIANGLENORMALS) && work & e3_CACHE_TRIANGLENORMALS &&
             !(mesh.meshopts & e3_MESHOPT_MOVING)) {
             mesh.trinormals = nullptr;
