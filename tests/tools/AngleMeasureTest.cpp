@@ -34,8 +34,9 @@ protected:
         reports.clear();
         asked.clear();
     }
-    static std::vector<std::vector<POINT3D>> Lines(const V4CMeasureMarkup& markup)
+    static std::vector<std::vector<POINT3D>> Lines(V4CMeasureMarkup&& markup)
     {
+        markup.refresh();
         std::vector<std::vector<POINT3D>> lines;
         const auto* const sprite =
             static_cast<TSPRITE*>(markup.mSpriteNode->CastObject(e3_TYPE_SPRITE));

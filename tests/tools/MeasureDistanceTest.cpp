@@ -24,8 +24,9 @@ protected:
         const auto snap = V4CSnap::MakeCopy(second);
         state.type_dispatch(snap.get(), preview);
     }
-    static std::vector<std::pair<POINT3D, POINT3D>> Lines(const V4CMeasureMarkup& markup)
+    static std::vector<std::pair<POINT3D, POINT3D>> Lines(V4CMeasureMarkup&& markup)
     {
+        markup.refresh();
         std::vector<std::pair<POINT3D, POINT3D>> lines;
         const auto* const sprite =
             static_cast<TSPRITE*>(markup.mSpriteNode->CastObject(e3_TYPE_SPRITE));

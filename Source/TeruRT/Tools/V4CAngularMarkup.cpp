@@ -5,27 +5,6 @@
 
 #include <cmath>
 
-V4CAngularMarkup::V4CAngularMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                   const POINT3D& anchor1, const POINT3D& direction1,
-                                   const POINT3D& anchor2, const POINT3D& direction2,
-                                   const POINT3D& textDirection, const POINT3D& textVertical,
-                                   const POINT3D& valuePoint, double value, V4EUnits units,
-                                   V4EEditType editType, bool onTop)
-    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
-                       textVertical, valuePoint, value, units, editType, onTop)
-{
-    mDirection1.Normalize();
-    mDirection2.Normalize();
-    refresh();
-}
-
-int V4CAngularMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
-{
-    first = mAnchor1;
-    second = mAnchor2;
-    return 2;
-}
-
 // Where the legs cross in the plane of the measurement; halfway between legs that are parallel.
 POINT3D V4CAngularMarkup::FindVertex() const
 {

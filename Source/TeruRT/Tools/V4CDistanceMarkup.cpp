@@ -2,21 +2,20 @@
 
 #include <cmath>
 
-V4CPointPointMarkup::V4CPointPointMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                         const POINT3D& anchor1, const POINT3D& direction1,
-                                         const POINT3D& anchor2, const POINT3D& direction2,
-                                         const POINT3D& textDirection, const POINT3D& textVertical,
-                                         const POINT3D& valuePoint, double value, V4EUnits units,
-                                         V4EEditType editType, bool onTop)
+V4CTwoAnchorMarkup::V4CTwoAnchorMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
+                                       const POINT3D& anchor1, const POINT3D& direction1,
+                                       const POINT3D& anchor2, const POINT3D& direction2,
+                                       const POINT3D& textDirection, const POINT3D& textVertical,
+                                       const POINT3D& valuePoint, double value, V4EUnits units,
+                                       V4EEditType editType, bool onTop)
     : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
                        textVertical, valuePoint, value, units, editType, onTop)
 {
     mDirection1.Normalize();
     mDirection2.Normalize();
-    refresh();
 }
 
-int V4CPointPointMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
+int V4CTwoAnchorMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
 {
     first = mAnchor1;
     second = mAnchor2;
@@ -38,27 +37,6 @@ void V4CPointPointMarkup::GenerateDisplay(bool reversed)
             reversed);
     AddExtensionLine(mAnchor1, mAnchor2);
     EndDisplay();
-}
-
-V4CLinearMarkup::V4CLinearMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                 const POINT3D& anchor1, const POINT3D& direction1,
-                                 const POINT3D& anchor2, const POINT3D& direction2,
-                                 const POINT3D& textDirection, const POINT3D& textVertical,
-                                 const POINT3D& valuePoint, double value, V4EUnits units,
-                                 V4EEditType editType, bool onTop)
-    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
-                       textVertical, valuePoint, value, units, editType, onTop)
-{
-    mDirection1.Normalize();
-    mDirection2.Normalize();
-    refresh();
-}
-
-int V4CLinearMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
-{
-    first = mAnchor1;
-    second = mAnchor2;
-    return 2;
 }
 
 POINT3D V4CLinearMarkup::FindEnd(const POINT3D& anchor, const POINT3D& direction) const

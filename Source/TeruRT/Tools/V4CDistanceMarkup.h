@@ -1,35 +1,37 @@
-// The two kinds of measurement that show a distance.
+// Measurements between two anchors, and the two that show a distance.
 #pragma once
 
 #include "Tools/V4CMeasureMarkup.h"
 
-// Straight from point to point. The directions are unused.
-class V4CPointPointMarkup final : public V4CMeasureMarkup
+class V4CTwoAnchorMarkup : public V4CMeasureMarkup
 {
 public:
-    V4CPointPointMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                        const POINT3D& anchor1, const POINT3D& direction1, const POINT3D& anchor2,
-                        const POINT3D& direction2, const POINT3D& textDirection,
-                        const POINT3D& textVertical, const POINT3D& valuePoint, double value,
-                        V4EUnits units, V4EEditType editType, bool onTop);
+    V4CTwoAnchorMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& anchor1,
+                       const POINT3D& direction1, const POINT3D& anchor2, const POINT3D& direction2,
+                       const POINT3D& textDirection, const POINT3D& textVertical,
+                       const POINT3D& valuePoint, double value, V4EUnits units,
+                       V4EEditType editType, bool onTop);
+
+    int GetAnchors(POINT3D& first, POINT3D& second) const override;
+};
+
+// Straight from point to point. The directions are unused.
+class V4CPointPointMarkup final : public V4CTwoAnchorMarkup
+{
+public:
+    using V4CTwoAnchorMarkup::V4CTwoAnchorMarkup;
 
     int GetMeasureType() const override { return 0; }
-    int GetAnchors(POINT3D& first, POINT3D& second) const override;
     void GenerateDisplay(bool reversed) override;
 };
 
 // Beside the points: leader lines run along the directions to a dimension line at the value.
-class V4CLinearMarkup final : public V4CMeasureMarkup
+class V4CLinearMarkup final : public V4CTwoAnchorMarkup
 {
 public:
-    V4CLinearMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& anchor1,
-                    const POINT3D& direction1, const POINT3D& anchor2, const POINT3D& direction2,
-                    const POINT3D& textDirection, const POINT3D& textVertical,
-                    const POINT3D& valuePoint, double value, V4EUnits units, V4EEditType editType,
-                    bool onTop);
+    using V4CTwoAnchorMarkup::V4CTwoAnchorMarkup;
 
     int GetMeasureType() const override { return 1; }
-    int GetAnchors(POINT3D& first, POINT3D& second) const override;
     void GenerateDisplay(bool reversed) override;
 
 private:

@@ -117,6 +117,7 @@ void V4CMeasureCommandState::ShowPick(V4CSnap& snap)
 
 void V4CMeasureCommandState::ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview)
 {
+    markup->refresh();
     if (preview) {
         if (V4CTransientGraphics* const overlays = GetOverlays())
             overlays->AddMarkupNode(PREVIEWS, markup.release());

@@ -34,7 +34,6 @@ V4CRadialMarkup::V4CRadialMarkup(V4CMeasureCommandState* state, const POINT3D& n
                        textDirection, textVertical, valuePosition, value, units, editType, onTop),
       mDrawCircle(drawCircle)
 {
-    refresh();
 }
 
 POINT3D V4CRadialMarkup::GetRimPoint() const
