@@ -11,7 +11,7 @@ namespace QxCore
 class Lock;
 extern Lock* gQxLocks; // null while the library is single-threaded
 
-// The counts of shared blocks: strings, arrays.
+// The counts of shared blocks and objects.
 inline int addShare(int& count) { return gQxLocks ? QxAtomicInc(&count) : ++count; }
 inline int dropShare(int& count) { return gQxLocks ? QxAtomicDec(&count) : --count; }
 

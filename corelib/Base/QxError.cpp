@@ -119,20 +119,20 @@ Error::Stack* Error::empty = nullptr;
 Error::Stack* Error::noMemory = nullptr;
 Error::Stack* Error::exception = nullptr;
 
-Error::Error() : stack(empty) { QxAtomicInc(&stack->count); }
+Error::Error() : stack(empty) { addShare(stack->count); }
 
 Error::Error(int code, const String& text, bool isArgument) : Error()
 {
     push(code, text, nullptr, isArgument);
 }
 
-Error::Error(const Error& other) : stack(other.stack) { QxAtomicInc(&stack->count); }
+Error::Error(const Error& other) : stack(other.stack) { addShare(stack->count); }
 
 Error::~Error() { release(stack); }
 
 void Error::release(Stack* stack)
 {
-    if (QxAtomicDec(&stack->count) == 0)
+    if (dropShare(stack->count) == 0)
         delete stack;
 }
 
@@ -146,7 +146,7 @@ void Error::share(Stack* other)
 {
     if (other == stack)
         return;
-    QxAtomicInc(&other->count);
+    addShare(other->count);
     release(std::exchange(stack, other));
 }
 

@@ -9,7 +9,7 @@ namespace QxCore
 // the end. The count must not reach 0 a second time.
 void Refcountable::release() const
 {
-    if (QxAtomicDec(&refCount) > 0)
+    if (dropShare(refCount) > 0)
         return;
     refCount = 1 << 30;
     deleteInTurn(this);

@@ -12,7 +12,7 @@ class Refcountable : public Root
 {
 public:
     virtual void release() const;
-    void addRef() const { QxAtomicInc(&refCount); }
+    void addRef() const { addShare(refCount); }
 
     mutable int refCount = 1;
 };
