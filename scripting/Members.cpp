@@ -34,12 +34,8 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) co
     if (object.special == Object::BOUND && (isLiveKnown(object) || searchLive(object)) &&
         liveType != INFO_METHOD) {
         const InterfacePtr<LiveObject> live(object.getLiveObject());
-        const Locked locked(live->lock);
         WQVariant result;
-        Error error;
-        const int code = live->get(liveID, result, &error);
-        if (code && code != ERR_UNDEFINED)
-            runner.engine.setExtError(error, code, id);
+        getLive(runner, *live, result);
         return runner.unlessFailed(wrapResult(runner.engine, nullptr, result));
     }
     Property* const property = object.propHasProperty(id, false);
@@ -52,6 +48,42 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) co
         !(property->flags & HARDREAD))
         remember(runner, object.getProtoProp(), property, false);
     return runner.unlessFailed(result);
+}
+
+void MemberSite::getLive(jsRunner& runner, LiveObject& live, WQVariant& result) const
+{
+    const Locked locked(live.lock);
+    Error error;
+    const int code = live.get(liveID, result, &error);
+    if (code && code != ERR_UNDEFINED)
+        runner.engine.setExtError(error, code, id);
+}
+
+Value MemberSite::read(jsRunner& runner, Value base, WQVariant& live) const
+{
+    if (runner.status || base.tag != Value::OBJECT || base.asObject()->special != Object::BOUND ||
+        !isLiveKnown(*base.asObject()) || liveType == INFO_METHOD)
+        return read(runner, base);
+    const InterfacePtr<LiveObject> object(base.asObject()->getLiveObject());
+    getLive(runner, *object, live);
+    if (live.tag() == TYPE_LIVEOBJECT && !runner.status &&
+        !Object::find(runner.engine, *live.getLiveObject()))
+        return Value();
+    const Value known = runner.unlessFailed(wrapResult(runner.engine, nullptr, live));
+    live.doErase();
+    return known;
+}
+
+Value MemberSite::readLive(jsRunner& runner, WQVariant& live) const
+{
+    LiveObject& object = *live.getLiveObject();
+    if ((isLiveKnown(object) || searchLive(object)) && liveType != INFO_METHOD) {
+        WQVariant result;
+        getLive(runner, object, result);
+        return runner.unlessFailed(wrapResult(runner.engine, nullptr, result));
+    }
+    const Owned wrapped(wrapResult(runner.engine, nullptr, live));
+    return read(runner, wrapped);
 }
 
 Value MemberSite::readPrimitive(jsRunner& runner, Value base, bool mayBeMissing) const
@@ -85,11 +117,14 @@ Value MemberSite::readMissing(jsRunner& runner, Object& object) const
 
 bool MemberSite::searchLive(const Object& object) const
 {
-    const LiveObject& live = *object.getLiveObject();
+    return !object.own(id) && searchLive(*object.getLiveObject());
+}
+
+bool MemberSite::searchLive(const LiveObject& live) const
+{
     const LivePropertyManager* const itsTable = live.getPropertyManager();
     table = nullptr;
-    if (!itsTable || live.flags & LiveObject::CHANGING || object.own(id) || id == SYM_TOSTRING ||
-        id == SYM_VALUEOF)
+    if (!itsTable || live.flags & LiveObject::CHANGING || id == SYM_TOSTRING || id == SYM_VALUEOF)
         return false;
     const String name = DataPool::get().getSymbol(id);
     int tableID;
@@ -203,8 +238,19 @@ public:
 
     Value value(jsRunner& runner) const override
     {
+        if constexpr (std::is_same_v<Target, AnyOperand>) {
+            WQVariant live;
+            const Owned base(target.source->valueOrLive(runner, live));
+            return live.tag() == TYPE_UNDEFINED ? member.read(runner, base) : member.readLive(runner, live);
+        } else {
+            const Operated<Target> base(target, runner);
+            return member.read(runner, base);
+        }
+    }
+    Value valueOrLive(jsRunner& runner, WQVariant& live) const override
+    {
         const Operated<Target> base(target, runner);
-        return member.read(runner, base);
+        return member.read(runner, base, live);
     }
     void getCallee(jsRunner& runner, Callee& callee) const override
     {

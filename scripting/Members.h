@@ -27,6 +27,10 @@ public:
         }
         return readSlowly(runner, base, mayBeMissing);
     }
+    // The same, for who wants only a member of the value. A live object that no script has comes in
+    // live instead: it needs no script object for that.
+    Value read(jsRunner& runner, Value base, WQVariant& live) const;
+    Value readLive(jsRunner& runner, WQVariant& live) const;
 
     void store(jsRunner& runner, Object& object, Value value) const // takes over value
     {
@@ -67,13 +71,18 @@ private:
     Value readMissing(jsRunner& runner, Object& object) const;
     void storeSlowly(jsRunner& runner, Object& object, Value value) const;
 
+    bool isLiveKnown(const QxCore::LiveObject& live) const
+    {
+        return table && live.getPropertyManager() == table &&
+               !(live.flags & QxCore::LiveObject::CHANGING);
+    }
     bool isLiveKnown(const Object& object) const
     {
-        const QxCore::LiveObject* const live = object.getLiveObject();
-        return table && live->getPropertyManager() == table &&
-               !(live->flags & QxCore::LiveObject::CHANGING) && !object.own(id);
+        return isLiveKnown(*object.getLiveObject()) && !object.own(id);
     }
+    bool searchLive(const QxCore::LiveObject& live) const;
     bool searchLive(const Object& object) const;
+    void getLive(jsRunner& runner, QxCore::LiveObject& live, WQVariant& result) const;
 
     mutable uint64_t epoch = 0;
     mutable const Object* prototype = nullptr; // of the objects that inherit the property

@@ -35,6 +35,9 @@ public:
     virtual Value value(jsRunner& runner) const = 0;
     virtual bool test(jsRunner& runner) const; // its truth; false after a failure
     virtual void execute(jsRunner& runner) const { drop(value(runner)); }
+    // For who wants only a member of the value: a live object that no script has may come in live
+    // instead.
+    virtual Value valueOrLive(jsRunner& runner, WQVariant&) const { return value(runner); }
 
     virtual void getCallee(jsRunner& runner, Callee& callee) const;
 
