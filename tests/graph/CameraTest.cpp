@@ -412,8 +412,8 @@ TEST(Bone, IsPickedByTheEdgesOfItsSpindle)
     const e3_PTR<BoneScene> scene(new BoneScene);
     const e3_PTR<TBONE3D> bone(new TBONE3D(scene.get()));
     bone->tail = {0, 0, 10};
-    TestViewport viewport;
     LineLens lens;
+    TestViewport viewport;
     viewport.lens = e3Share<CAMERATRANSFORM>(&lens);
     e3_HITTEST pick;
     pick.viewport = &viewport;
