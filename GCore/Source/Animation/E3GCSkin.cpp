@@ -59,7 +59,7 @@ void e3_SKIN::Recreate() {}
 
 int e3_SKIN::OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD parameter)
 {
-    const bool isBone = bones && bones->IndexOf(notifier) >= 0;
+    const auto isBone = [&] { return bones && bones->IndexOf(notifier) >= 0; };
     switch (message) {
     case e3_MSG_DESTROYED:
         while (bones && bones->DeleteItem(notifier)) { // SetWidget may have listed it twice
@@ -72,15 +72,16 @@ int e3_SKIN::OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD paramete
         cacheflags &= ~e3_CACHE_EVALUATEDMESH;
         return 1;
     case e3_MSG_QUERYREMOVE:
-        if (isBone)
-            *reinterpret_cast<int*>(parameter) = 1;
-        return isBone;
+        if (!isBone())
+            return 0;
+        *reinterpret_cast<int*>(parameter) = 1;
+        return 1;
     case e3_MSG_MATRIX:
     case e3_MSG_PARENTMATRIX:
         Spoil();
         return 1;
     case e3_MSG_WIRECOLOR:
-        if (isBone)
+        if (isBone())
             weightColors.clear();
         return 1;
     case e3_MSG_GEOMETRY:
@@ -116,11 +117,11 @@ bool e3_SKIN::SetSource(int index, e3_OBJECT* object)
 
 void e3_SKIN::Resize(uint32_t count)
 {
+    rowEnds.assign(count, 0);
     vertexCount = count;
     restPoints.clear();
     DropNewWeights();
     influences.clear();
-    rowEnds.assign(count, 0);
     weightColors.clear();
 }
 
@@ -185,8 +186,8 @@ e3_NODE* e3_SKIN::GetWidget(int index)
 
 bool e3_SKIN::SetWidget(int index, e3_NODE* node)
 {
-    if (!bones)
-        bones = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!MakeBones())
+        return false;
     while (isLoading && bones->count <= index)
         bones->Insert(nullptr);
     if (!node || index < 0 || index > bones->count)
@@ -205,14 +206,24 @@ bool e3_SKIN::SetWidget(int index, e3_NODE* node)
     return true;
 }
 
+bool e3_SKIN::MakeBones()
+{
+    if (!bones)
+        bones = e3Take(e3_COLLECTION::Create(32, 16));
+    return static_cast<bool>(bones);
+}
+
+// Memory may end at each step. The node stands in its place once the skin hears of its end.
 uint32_t e3_SKIN::NumberOf(e3_NODE* bone)
 {
-    const auto [place, isNew] = numbers.try_emplace(bone, static_cast<uint32_t>(named.size()));
-    if (isNew) {
-        named.push_back({bone});
-        bone->AddRefTarget(this);
-    }
-    return place->second;
+    if (const auto found = numbers.find(bone); found != numbers.end())
+        return found->second;
+    const auto number = static_cast<uint32_t>(named.size());
+    named.push_back({nullptr});
+    numbers.emplace(bone, number);
+    bone->AddRefTarget(this);
+    named[number].node = bone;
+    return number;
 }
 
 std::vector<int> e3_SKIN::FindPlaces()
@@ -247,8 +258,9 @@ bool e3_SKIN::AddVertexWeightEx(uint32_t vertex, e3_NODE* bone, float weight, ui
         return false;
 
     const auto added = static_cast<uint32_t>(newWeights.size());
-    newWeights.push_back({number, weight, (weightFlags & SKINWEIGHT_SCALABLE) != 0,
-                          std::exchange(newestWeights[vertex], added)});
+    newWeights.push_back(
+        {number, weight, (weightFlags & SKINWEIGHT_SCALABLE) != 0, newestWeights[vertex]});
+    newestWeights[vertex] = added;
     NAMED& node = named[number];
     if (node.lastWeight == NONE || vertex > node.lastVertex) {
         node.lastVertex = vertex;
@@ -278,14 +290,14 @@ bool e3_SKIN::Fix()
     isUsable = !newestWeights.empty();
     if (!isUsable)
         return false;
-    influences.clear();
-    influences.reserve(newWeights.size());
+    std::vector<INFLUENCE> table;
+    table.reserve(newWeights.size());
     for (uint32_t vertex = 0; vertex < vertexCount; ++vertex) {
         for (uint32_t i = newestWeights[vertex]; i != NONE; i = newWeights[i].next)
-            influences.push_back(
-                {newWeights[i].bone, std::min(newWeights[i].weight, HIGHESTWEIGHT)});
-        rowEnds[vertex] = static_cast<uint32_t>(influences.size());
+            table.push_back({newWeights[i].bone, std::min(newWeights[i].weight, HIGHESTWEIGHT)});
+        rowEnds[vertex] = static_cast<uint32_t>(table.size());
     }
+    influences = std::move(table);
     DropNewWeights();
     ListBones();
     weightColors.clear();
@@ -304,8 +316,8 @@ void e3_SKIN::DropNewWeights()
 // Adds the bones that the table names and that aren't in the list, in the order of the table.
 void e3_SKIN::ListBones()
 {
-    if (!bones)
-        bones = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!MakeBones())
+        return;
     const std::vector<int> places = FindPlaces();
     std::vector<bool> isListed(places.size());
     for (size_t i = 0; i < places.size(); ++i)

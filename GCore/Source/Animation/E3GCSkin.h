@@ -114,6 +114,7 @@ private:
     void Resize(uint32_t count); // empties all that has an element for each vertex
     void Spoil();                // the weights or the rest pose have changed
     std::span<INFLUENCE> Row(uint32_t vertex);
+    bool MakeBones(); // the list, unless there is one
     uint32_t NumberOf(e3_NODE* bone);
     uint32_t FindNewWeight(uint32_t vertex, uint32_t bone) const;
     void DropNewWeights();

@@ -33,6 +33,7 @@ bool TCB::Interpolate(float time, POINT3D* out)
 {
     if (!spline && keys.size() > 2) {
         keyCount = static_cast<int>(keys.size());
+        keys.reserve(keys.size() + 2);
         keys.insert(keys.begin(), keys.front());
         keys.front().time -= 1;
         keys.push_back(keys.back());
@@ -65,7 +66,7 @@ static float Share(float segment, float both) { return both > 0 ? 2 * segment / 
 
 SplineInfo* KB_PosInitialize(int n, const SPLINEKEY* keys)
 {
-    auto* const spline = new SplineInfo;
+    auto spline = std::make_unique<SplineInfo>();
     for (int i = 0; i + 3 < n; ++i) {
         const SPLINEKEY &k0 = keys[i], &k1 = keys[i + 1], &k2 = keys[i + 2], &k3 = keys[i + 3];
         const POINT3D step = k2.point - k1.point;
@@ -83,8 +84,8 @@ SplineInfo* KB_PosInitialize(int n, const SPLINEKEY* keys)
         spline->segments.push_back({k1.point, out, step * 3 - out * 2 - in, step * -2 + out + in,
                                     k1.time, k2.time, k2.time - k1.time});
     }
-    ComputeArcLength(spline);
-    return spline;
+    ComputeArcLength(spline.get());
+    return spline.release();
 }
 
 void KB_PosTerminate(SplineInfo* spline) { delete spline; }

@@ -227,14 +227,15 @@ POINT3D TTrack::Between(POINT3D KEY::*value, int keys, int first, float blend) c
 bool TTrack::FollowSpline(MATRIX3D* first, MATRIX3D* second, float time)
 {
     if (!spline && splineAllowed) {
-        spline = e3Take(e3_TCB::Create());
-        splineAllowed = static_cast<bool>(spline);
-        for (int i = 0; spline && i < count; ++i) {
+        const e3_PTR<e3_TCB> made(e3_TCB::Create());
+        splineAllowed = static_cast<bool>(made);
+        for (int i = 0; made && i < count; ++i) {
             const e3_KEY* const key = Key(i);
             const POINT3D point = type == POSITION ? Between(&TPosKey::position, 1, i, 1)
                                                    : Between(&TScaleKey::scale, 1, i, 1);
-            spline->Add(key->time, &point, key->tension, key->continuity, key->bias);
+            made->Add(key->time, &point, key->tension, key->continuity, key->bias);
         }
+        spline = made;
     }
     if (!spline)
         return false;
