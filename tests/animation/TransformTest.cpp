@@ -381,6 +381,29 @@ TEST_F(Transforms, SurviveListenersThatDeleteTheirRanges)
     move->RemoveRefTarget(deleter);
 }
 
+TEST_F(Transforms, SurviveListenersThatRemoveTheMovingNode)
+{
+    class Remover : public e3_REFTARGET
+    {
+    public:
+        void DeleteThis() override { delete this; }
+        const char* GetInterfaceName() override { return "test_remover"; }
+        int OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD) override
+        {
+            auto* const node = static_cast<e3_NODE*>(source);
+            if (message == e3_MSG_MATRIX && node->parent)
+                node->parent->RemoveChild(node);
+            return 0;
+        }
+    };
+    const e3_PTR<Remover> remover(new Remover);
+    AddPosition(0, {1, 2, 3});
+    node->SetObject(e3Take(new CAMERA3D(scene)).get());
+    node->AddRefTarget(remover);
+    scene->SetTime(0, 1);
+    EXPECT_FALSE(scene->firstChild);
+}
+
 // Somebody may hold a controller when its scene ends.
 TEST_F(Transforms, OutliveTheirScene)
 {

@@ -119,6 +119,7 @@ e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
     if (e3_RANGE* const present = GetRange(mainRange))
         return present;
 
+    const e3_PTR<e3_BASECONTROL> self = e3Share(this); // a listener may take it off its object
     e3_PTR<e3_RANGE> made(NEW_INSTANCE());
     if (!made)
         return nullptr;
@@ -142,6 +143,7 @@ e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
 
 bool e3_BASECONTROL::DelRange(e3_RANGE* range)
 {
+    const e3_PTR<e3_BASECONTROL> self = e3Share(this);
     Tell(this, e3_MSG_RANGEDELETING, e3_MSG_CONTROLRANGEDELETING, range);
     if (!ranges || !ranges->DeleteItem(range))
         return false;

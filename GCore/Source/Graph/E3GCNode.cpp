@@ -445,9 +445,10 @@ uint32_t e3_NODE::Animate(float time, uint32_t animateFlags)
     AskTree(
         this, [&](e3_NODE* node) { changes |= node->Animate(time, animateFlags); },
         [&](e3_NODE* node) {
+            const e3_PTR<e3_NODE> held = e3Share(node); // who hears of a move may remove it
             changes |= node->e3_GENERIC::Animate(time, animateFlags);
-            if (node->object)
-                changes |= ChangesOfNode(node->object->Animate(time, animateFlags));
+            if (const e3_PTR<e3_OBJECT> payload = node->object)
+                changes |= ChangesOfNode(payload->Animate(time, animateFlags));
         });
     return changes;
 }
