@@ -20,8 +20,6 @@ public:
 
     void DeleteThis() override { delete this; }
     const char* GetInterfaceName() override { return "test_copier"; }
-    POINT3D GetPoint(uint32_t) override { return {}; }
-    bool SetPoint(uint32_t, const POINT3D&) override { return false; }
     int GetNumberOfSources() override { return static_cast<int>(sources.size()); }
     e3_OBJECT* GetSource(int index) override { return sources[index]; }
     bool SetSource(int index, e3_OBJECT* object) override

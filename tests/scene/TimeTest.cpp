@@ -295,6 +295,7 @@ TEST_F(Clips, KeepWhatTheySave)
     clip->flags = e3_MAINRANGE_LOOP;
     for (const float rate : {25.0f, 0.0f, -1.0f, NAN}) {
         clip->fps = rate;
+        clip->time = rate > 0 ? 1.5f : NAN;
         const e3_PTR<e3_STREAM> stream = NewMemoryStream();
         stream->NewChunk(1);
         EXPECT_EQ(clip->Save(stream.get(), nullptr), 1);

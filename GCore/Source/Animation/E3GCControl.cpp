@@ -66,7 +66,8 @@ E3RESULT e3_MAINRANGE::Load(e3_STREAM* stream, e3_CONTEXT*)
             break;
         case CHUNK_TIMES: {
             for (float* value : {&start, &end, &time})
-                *value = stream->ReadFloat();
+                if (const float stored = stream->ReadFloat(); std::isfinite(stored))
+                    *value = stored;
             const float rate = stream->ReadFloat();
             if (std::isfinite(rate) && rate > 0) // frames of no length or an endless one fit no key
                 fps = rate;

@@ -202,6 +202,32 @@ bool e3_MODIFIER::SetScene(e3_SCENE* owner)
     return e3_RENDERABLE2::SetScene(owner);
 }
 
+bool e3_MODIFIER::FlushGeometryCache(uint32_t parts)
+{
+    if (evaluatedMesh)
+        evaluatedMesh->FlushGeometryCache(parts);
+    VisitSources(*this, [&](e3_OBJECT& source) { source.FlushGeometryCache(parts); });
+    return true;
+}
+
+bool e3_MODIFIER::DestroyGeometryCache(uint32_t parts)
+{
+    if (evaluatedMesh)
+        evaluatedMesh->DestroyGeometryCache(parts);
+    VisitSources(*this, [&](e3_OBJECT& source) { source.DestroyGeometryCache(parts); });
+    return true;
+}
+
+POINT3D e3_MODIFIER::GetPoint(uint32_t index)
+{
+    return evaluatedMesh ? evaluatedMesh->GetPoint(index) : POINT3D();
+}
+
+bool e3_MODIFIER::SetPoint(uint32_t index, const POINT3D& point)
+{
+    return evaluatedMesh && evaluatedMesh->SetPoint(index, point);
+}
+
 uint32_t e3_MODIFIER::Animate(float time, uint32_t animateFlags)
 {
     uint32_t changes = e3_GENERIC::Animate(time, animateFlags);

@@ -44,6 +44,10 @@ public:
     e3_TYPE GetType() override;
     bool IsTypeOf(e3_TYPE type) override;
     bool SetScene(e3_SCENE* owner) override; // takes its sources along
+    bool FlushGeometryCache(uint32_t parts) override;
+    bool DestroyGeometryCache(uint32_t parts) override;
+    POINT3D GetPoint(uint32_t index) override; // of the mesh as it stands
+    bool SetPoint(uint32_t index, const POINT3D& point) override;
     uint32_t Animate(float time, uint32_t flags) override;
     bool PostProcess(e3_NODE* node, e3_CONTEXT* context) override;
     uint32_t IsMaterialUsed(e3_MATERIAL* material, uint32_t count) override;

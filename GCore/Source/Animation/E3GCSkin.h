@@ -34,7 +34,6 @@ public:
     int OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD parameter) override;
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
-    bool FlushGeometryCache(uint32_t parts) override;
     bool DestroyGeometryCache(uint32_t parts) override; // e3_CACHE_EVALUATEDMESH drops the mesh
     E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
                     e3_CONTEXT* context) override;
@@ -42,8 +41,6 @@ public:
     bool PostConvert(e3_CONVERT* record) override;
     const char* GetNamePrefix() override;
     bool Flip(uint32_t flags) override;
-    POINT3D GetPoint(uint32_t index) override; // of the mesh as it stands
-    bool SetPoint(uint32_t index, const POINT3D& point) override;
     E3RESULT UpdateMesh(e3_CONTEXT* context) override;
     int GetNumberOfSources() override;
     e3_OBJECT* GetSource(int index) override;

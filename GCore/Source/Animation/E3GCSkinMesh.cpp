@@ -121,36 +121,13 @@ void e3_SKIN::Deform(const POINT3D* rest, const std::vector<MOVE>& moves)
     });
 }
 
-// --- The mesh as it stands
-
-POINT3D e3_SKIN::GetPoint(uint32_t index)
-{
-    return evaluatedMesh ? evaluatedMesh->GetPoint(index) : POINT3D();
-}
-
-bool e3_SKIN::SetPoint(uint32_t index, const POINT3D& point)
-{
-    return evaluatedMesh && evaluatedMesh->SetPoint(index, point);
-}
-
-bool e3_SKIN::FlushGeometryCache(uint32_t parts)
-{
-    if (evaluatedMesh)
-        evaluatedMesh->FlushGeometryCache(parts);
-    if (source)
-        source->FlushGeometryCache(parts);
-    return true;
-}
+// --- When the mesh must be made anew
 
 bool e3_SKIN::DestroyGeometryCache(uint32_t parts)
 {
     if (parts & e3_CACHE_EVALUATEDMESH)
         evaluatedMesh = nullptr;
-    if (evaluatedMesh)
-        evaluatedMesh->DestroyGeometryCache(parts);
-    if (source)
-        source->DestroyGeometryCache(parts);
-    return true;
+    return e3_MODIFIER::DestroyGeometryCache(parts);
 }
 
 // The source is an object of the scene like any other, and is flipped by itself.

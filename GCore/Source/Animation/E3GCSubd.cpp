@@ -252,16 +252,6 @@ void e3_SUBD::MovePoints(const POINT3D* from)
     evaluatedMesh->FlushGeometryCache(e3_CACHE_ONPOINTS);
 }
 
-POINT3D e3_SUBD::GetPoint(uint32_t index)
-{
-    return evaluatedMesh ? evaluatedMesh->GetPoint(index) : POINT3D();
-}
-
-bool e3_SUBD::SetPoint(uint32_t index, const POINT3D& point)
-{
-    return evaluatedMesh && evaluatedMesh->SetPoint(index, point);
-}
-
 // Before the first drawing the cage's box will do: the smooth mesh lies in it.
 bool e3_SUBD::GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context)
 {
@@ -276,24 +266,6 @@ bool e3_SUBD::Flip(uint32_t mode)
     if (evaluatedMesh)
         evaluatedMesh->Flip(mode);
     return false;
-}
-
-bool e3_SUBD::FlushGeometryCache(uint32_t parts)
-{
-    if (evaluatedMesh)
-        evaluatedMesh->FlushGeometryCache(parts);
-    if (source)
-        source->FlushGeometryCache(parts);
-    return true;
-}
-
-bool e3_SUBD::DestroyGeometryCache(uint32_t parts)
-{
-    if (evaluatedMesh)
-        evaluatedMesh->DestroyGeometryCache(parts);
-    if (source)
-        source->DestroyGeometryCache(parts);
-    return true;
 }
 
 // --- Drawing

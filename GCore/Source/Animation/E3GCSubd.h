@@ -91,8 +91,6 @@ public:
     int OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD parameter) override;
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
-    bool FlushGeometryCache(uint32_t parts) override;
-    bool DestroyGeometryCache(uint32_t parts) override;
     E3RESULT Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* matrix, RENDER_SPEC& spec,
                     e3_CONTEXT* context) override;
     bool Convert(e3_CONVERT* record, e3_CONTEXT* context) override;
@@ -100,8 +98,6 @@ public:
     const char* GetNamePrefix() override;
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
     bool Flip(uint32_t mode) override;
-    POINT3D GetPoint(uint32_t index) override; // of the mesh as it stands
-    bool SetPoint(uint32_t index, const POINT3D& point) override;
     e3_COLLECTION* Separate(uint32_t mode) override;
     E3RESULT UpdateMesh(e3_CONTEXT* context) override;
     int GetNumberOfSources() override;
