@@ -169,6 +169,23 @@ TEST_F(MeshRender, DrawsOpaqueTrianglesBeforeTransparentOnes)
     EXPECT_THAT(Draw(RENDER_MODE_SOLID).main, IsEmpty());
 }
 
+TEST_F(MeshRender, KeepsWhatTheSortedPassNeedsWhileOthersShowTheSameMesh)
+{
+    const MATRIX3D world;
+    node->renderMode = RENDER_MODE_TRANSPARENT;
+    RENDER_SPEC2 spec, besides;
+    cube->PreRender(&viewport, node, &world, spec, nullptr);
+    e3_NODE* const other = scene->CreateChild(0, nullptr, nullptr);
+    other->SetObject(cube.get());
+    other->renderMode = RENDER_MODE_ILLUSTRATION;
+    cube->PreRender(&viewport, other, &world, besides, nullptr);
+    spec.pass = RENDER_PASS_SORTED;
+    spec.mode = spec.later;
+    cube->Render(&viewport, node, &world, spec, nullptr);
+    EXPECT_TRUE(cube->rvcolors);
+    EXPECT_TRUE(cube->rvbackcolors);
+}
+
 TEST_F(MeshRender, ClipsWhatReachesOutOfTheView)
 {
     EXPECT_THAT(Draw(RENDER_MODE_SOLID, RENDER_MODE_DEFAULT, 0x8010).main,

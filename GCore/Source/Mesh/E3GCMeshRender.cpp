@@ -323,7 +323,7 @@ E3RESULT TOBJ3D::Render(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* wo
     return result;
 }
 
-// Meanwhile other nodes may have drawn the same mesh from elsewhere.
+// Meanwhile other nodes may have drawn the same mesh from elsewhere, or in a mode that needs less.
 E3RESULT TOBJ3D::RenderSorted(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* world,
                               RENDER_SPEC& spec, e3_CONTEXT* context)
 {
@@ -331,7 +331,9 @@ E3RESULT TOBJ3D::RenderSorted(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX
         spec.flags |= RENDER_SPEC_TEXTURES;
     renderstate = (renderstate & ~e3_MESHSTATE_CLIP) |
                   (viewport->lens->Clip(world, bbox) & e3_MESHSTATE_CLIP);
-    UpdateGeometryCache(_PreRender(viewport, world, spec), world, viewport, context);
+    const uint32_t options = _PreRender(viewport, world, spec);
+    const uint32_t needed = GetRequiredCache(spec.mode, options) & ~e3_CACHE_SCREENPOINTS;
+    UpdateGeometryCache(options | needed, world, viewport, context);
     spec.first = 0;
     if (spec.mode == RENDER_MODE_SOLID)
         spec.first = std::max(firsttransparent, 0);
