@@ -180,6 +180,13 @@ TOBJ3D* TMPCONV::MakeMesh() const
     return result;
 }
 
+e3_COLLECTION* MakeList()
+{
+    e3_COLLECTION* const list = e3_COLLECTION::Create(32, 16);
+    e3Need(list);
+    return list;
+}
+
 // The first one stands alone and without a name until a second one comes.
 void TMPCONV::AddResult(TOBJ3D* result)
 {
@@ -188,7 +195,7 @@ void TMPCONV::AddResult(TOBJ3D* result)
         return;
     }
     if (!conv.results) {
-        conv.results = e3_COLLECTION::Create(32, 16);
+        conv.results = MakeList();
         conv.result->SetNameA("sub01");
         conv.results->Insert(std::exchange(conv.result, nullptr));
     }

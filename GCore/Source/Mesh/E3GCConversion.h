@@ -141,6 +141,8 @@ inline void e3Need(bool made)
         throw std::bad_alloc();
 }
 
+e3_COLLECTION* MakeList(); // for results
+
 // Gives a result its faces, from the given one of all results on, with everything that they take
 // from their source faces. The corners are numbers of points. With size -1 each face has its own.
 void CreateFaces(const TMPCONV& conversion, TOBJ3D& result, uint32_t firstface, uint32_t count,

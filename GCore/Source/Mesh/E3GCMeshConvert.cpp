@@ -96,7 +96,7 @@ void SplitByMaterial(TMPCONV& conversion)
 
     std::vector<e3_PTR<TOBJ3D>> parts;
     for (TOBJ3D* const result : whole) {
-        const e3_PTR<e3_COLLECTION> used = e3Take(e3_COLLECTION::Create(32, 16));
+        const e3_PTR<e3_COLLECTION> used = e3Take(MakeList());
         result->GetUsedMaterialsList(used, 1);
         if (used->count < 2) {
             parts.push_back(e3Share(result));
@@ -116,7 +116,7 @@ void SplitByMaterial(TMPCONV& conversion)
         result->Release();
     conv.result = nullptr;
     if (!conv.results)
-        conv.results = e3_COLLECTION::Create(32, 16);
+        conv.results = MakeList();
     conv.results->DeleteAll();
     for (e3_PTR<TOBJ3D>& part : parts)
         conv.results->Insert(part.release());
@@ -264,9 +264,9 @@ bool TOBJ3D::Convert(e3_CONVERT* record, e3_CONTEXT*)
     if (record->flags & e3_CONVERT_SMOOTHGROUPS)
         record->flags |= e3_CONVERT_SOURCETRIANGLES;
 
-    auto* const conversion = new TMPCONV(*this, *record);
-    record->state = conversion;
     try {
+        auto* const conversion = new TMPCONV(*this, *record);
+        record->state = conversion;
         const bool hasNormals = record->flags & e3_CONVERT_NORMALS;
         const auto missing = [](const auto& part, uint32_t id) { return part ? 0 : id; };
         conversion->gained = missing(tris, e3_CACHE_TRIANGLES) |

@@ -36,6 +36,7 @@ constexpr uint32_t WELD = 1; // options of CopyMeshItems
 constexpr uint32_t DROPUNUSED = 2;
 
 using MASK = std::vector<uint8_t>;
+using MESHES = std::vector<e3_PTR<TOBJ3D>>;
 
 // The numbers of the parts to which faces and lines belong.
 struct PARTNUMBERS {
@@ -45,7 +46,7 @@ struct PARTNUMBERS {
 // Fills the meshes of the parts that are numbered from the first one on. Half of the parts at a
 // time is copied out before: so no part has to look through the whole mesh.
 void CopyParts(TOBJ3D& mesh, const PARTNUMBERS& numbers, uint32_t first,
-               std::span<TOBJ3D* const> parts)
+               std::span<const e3_PTR<TOBJ3D>> parts)
 {
     const auto isChosen = [&](uint32_t part) { return part - first < parts.size(); };
     const auto choose = [&](const std::vector<uint32_t>& from) {
@@ -60,13 +61,24 @@ void CopyParts(TOBJ3D& mesh, const PARTNUMBERS& numbers, uint32_t first,
     }
     const e3_PTR<TOBJ3D> chosen(new TOBJ3D(mesh.scene));
     chosen->SetArena(e3Take(e3_MEM::Create()).get());
-    mesh.CopyMeshItems(chosen, faces.data(), lines.data(), DROPUNUSED);
+    if (!mesh.CopyMeshItems(chosen, faces.data(), lines.data(), DROPUNUSED))
+        throw std::bad_alloc();
     PARTNUMBERS left;
     std::ranges::copy_if(numbers.faces, std::back_inserter(left.faces), isChosen);
     std::ranges::copy_if(numbers.lines, std::back_inserter(left.lines), isChosen);
     const size_t half = parts.size() / 2;
     CopyParts(*chosen, left, first, parts.first(half));
     CopyParts(*chosen, left, first + static_cast<uint32_t>(half), parts.subspan(half));
+}
+
+// A list of the meshes, for the caller.
+e3_COLLECTION* HandOver(MESHES& meshes)
+{
+    e3_COLLECTION* const list = e3_COLLECTION::Create(static_cast<int>(meshes.size()), 16);
+    for (e3_PTR<TOBJ3D>& mesh : meshes)
+        if (list)
+            list->Insert(mesh.release());
+    return list;
 }
 
 } // namespace
@@ -132,7 +144,7 @@ bool TOBJ3D::CopyMeshItems(TOBJ3D* target, e3_MATERIAL* wanted, uint32_t options
 }
 
 e3_COLLECTION* TOBJ3D::Separate(uint32_t mode)
-{
+try {
     FlushGeometryCache(e3_CACHE_ALL);
     e3_COLLECTION* const meshes = mode == e3_SEPARATE_PARTS       ? Divide_Parts()
                                   : mode == e3_SEPARATE_MATERIALS ? Divide_Materials()
@@ -147,6 +159,10 @@ e3_COLLECTION* TOBJ3D::Separate(uint32_t mode)
             mesh->Optimize(MESH_OPTIMIZE_LINESIZES);
     }
     return meshes;
+} catch (const std::bad_alloc&) {
+    if (scene)
+        scene->OnError(E3_OUTOFMEMORY);
+    return nullptr;
 }
 
 e3_COLLECTION* TOBJ3D::Divide_Materials()
@@ -154,19 +170,18 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
     if (!faces || !facematerials)
         return nullptr;
     NameSceneMaterial();
-    e3_PTR<e3_COLLECTION> list = e3Take(e3_COLLECTION::Create(32, 16));
-    if (!GetUsedMaterialsList(list, 0xFF) || list->count < 2)
+    const e3_PTR<e3_COLLECTION> used = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!used || !GetUsedMaterialsList(used, 0xFF) || used->count < 2)
         return nullptr;
-    for (int i = 0; i < list->count; ++i) {
-        auto* const used = static_cast<MATERIAL3D*>(list->items[i]);
-        auto* const part = new TOBJ3D(scene);
+    MESHES parts;
+    for (MATERIAL3D* its : e3Each<MATERIAL3D>(used)) {
+        TOBJ3D* const part = parts.emplace_back(e3Take(new TOBJ3D(scene)));
         part->SetArena(e3Take(e3_MEM::Create()).get());
-        CopyMeshItems(part, used, WELD | DROPUNUSED);
-        if (used->name.Length())
-            part->name = used->name;
-        list->AtPut(i, part);
+        CopyMeshItems(part, its, WELD | DROPUNUSED);
+        if (its->name.Length())
+            part->name = its->name;
     }
-    return list.release();
+    return HandOver(parts);
 }
 
 e3_COLLECTION* TOBJ3D::Divide_Parts()
@@ -206,17 +221,17 @@ e3_COLLECTION* TOBJ3D::Divide_Parts()
     if (count < 2)
         return nullptr;
 
-    std::vector<TOBJ3D*> meshes(count);
-    for (TOBJ3D*& mesh : meshes)
-        mesh = new TOBJ3D(scene);
-    CopyParts(*this, numbers, 1, meshes);
-    e3_COLLECTION* const parts = e3_COLLECTION::Create(32, 16);
-    for (TOBJ3D* const mesh : meshes) {
+    MESHES parts;
+    for (uint32_t part = 1; part <= count; ++part)
+        parts.push_back(e3Take(new TOBJ3D(scene)));
+    CopyParts(*this, numbers, 1, parts);
+    for (uint32_t part = 1; part <= count; ++part) {
+        TOBJ3D& mesh = *parts[part - 1];
         wchar_t suffix[32];
-        swprintf(suffix, std::size(suffix), L"_mesh_%03d", parts->Insert(mesh) + 1);
-        mesh->flags &= ~e3_FLAG_SELECTED;
-        mesh->name = name;
-        mesh->name.Add(suffix);
+        swprintf(suffix, std::size(suffix), L"_mesh_%03u", part);
+        mesh.flags &= ~e3_FLAG_SELECTED;
+        mesh.name = name;
+        mesh.name.Add(suffix);
     }
-    return parts;
+    return HandOver(parts);
 }
