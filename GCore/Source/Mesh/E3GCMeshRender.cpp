@@ -295,7 +295,7 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
         if (settings.drawOptions & RENDER_DRAW_WIREFRAME || meshopts & e3_MESHOPT_OUTLINE)
             request |= GetRequiredCache(RENDER_MODE_WIREFRAME, options);
     }
-    if (trinormals && !(request & e3_CACHE_TRIANGLENORMALS))
+    if (trinormals && !(request & e3_CACHE_TRIANGLENORMALS) && !(meshopts & e3_MESHOPT_MOVING))
         DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS);
     renderstate = (renderstate & ~e3_MESHSTATE_CLIP) | spec.clip;
     const E3RESULT result = UpdateGeometryCache(request, world, viewport, context);
