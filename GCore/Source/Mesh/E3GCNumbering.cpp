@@ -72,9 +72,11 @@ template<size_t Words> e3_NUMBERING e3NumberWords(const void* data, uint32_t cou
     e3_NUMBERING result;
     result.numbers.resize(count);
     DEALT dealt = Deal(records, count);
-    e3Parallel(HEAPS, 1, [&](uint32_t heap, uint32_t) {
-        FindFirsts(records, dealt.elements.data() + dealt.starts[heap],
-                   dealt.elements.data() + dealt.starts[heap + 1], result.numbers.data());
+    const uint32_t together = count > DEAL ? 1 : HEAPS; // few elements wake nobody
+    e3Parallel(HEAPS, together, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t heap = begin; heap < end; ++heap)
+            FindFirsts(records, dealt.elements.data() + dealt.starts[heap],
+                       dealt.elements.data() + dealt.starts[heap + 1], result.numbers.data());
     });
 
     std::vector<std::vector<uint32_t>> parts((size_t(count) + E3_PIECE - 1) / E3_PIECE);
