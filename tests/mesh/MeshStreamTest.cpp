@@ -191,6 +191,18 @@ TEST_F(MeshStream, KeepsPointsAsExactlyAsAsked)
     }
 }
 
+TEST_F(MeshStream, KeepsNormalsWhenOnlyPointsMayBeLessExact)
+{
+    mesh->CreatePoints(9, false);
+    mesh->CreateNPoints(9, false);
+    for (int i = 0; i < 9; ++i)
+        mesh->normalpoints[i] = POINT3D(sinf(float(i)), cosf(float(i)), 0);
+    context.settings = {{"q_points", L"50"}};
+    const auto loaded = Load(Save());
+    EXPECT_EQ(Elements<POINT3D>(loaded, e3_ITEM_NORMALPOINTS),
+              Elements<POINT3D>(mesh, e3_ITEM_NORMALPOINTS));
+}
+
 // Each damaged file ends in a mesh that keeps the rules, once its corners were checked.
 TEST_F(MeshStream, TakesNoHarmFromDamagedFiles)
 {

@@ -241,9 +241,17 @@ private:
         constexpr uint32_t FEW = 8; // elements that aren't worth it
         const uint32_t components = buffer.elemsize / sizeof(float);
         const std::span values(static_cast<const float*>(buffer.data), size_t(count) * components);
-        if (components == 3 && buffer.itemid == e3_ITEM_NORMALPOINTS)
-            if (const int quality = GetQuality("q_normals"); quality < EXACT && HasUnitLength())
-                return WriteNormals(GetSteps(NORMALSTEPS, quality));
+        int quality = components == 3   ? GetQuality("q_points")
+                      : components == 2 ? GetQuality("q_uv")
+                                        : EXACT;
+        if (components == 3 && buffer.itemid == e3_ITEM_NORMALPOINTS) {
+            const int normalQuality = GetQuality("q_normals");
+            if (std::min(quality, normalQuality) < EXACT && HasUnitLength()) {
+                if (normalQuality < EXACT)
+                    return WriteNormals(GetSteps(NORMALSTEPS, normalQuality));
+                quality = EXACT;
+            }
+        }
         if (AreBytes(values)) {
             BYTES bytes(values.size());
             std::ranges::transform(values, bytes.begin(),
@@ -251,9 +259,6 @@ private:
             return WriteChunk(FORM_FLOATS8,
                               [&] { stream->Write(bytes.data(), static_cast<int>(bytes.size())); });
         }
-        const int quality = components == 3   ? GetQuality("q_points")
-                            : components == 2 ? GetQuality("q_uv")
-                                              : EXACT;
         const bool isCoded = quality < EXACT && count > FEW && CanBeDivided(values);
         WriteChunk(isCoded ? FORM_CODEDCHANNELS : FORM_CHANNELS, [&] {
             for (uint32_t c = 0; c < components; ++c)
