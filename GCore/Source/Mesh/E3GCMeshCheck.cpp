@@ -155,7 +155,6 @@ bool TOBJ3D::CheckFloatFormat(e3_NODE* node, e3_CONTEXT* context)
         if (!isBad || !UnShareItem(item.id, COPY))
             continue;
         CheckFloatRange(static_cast<float*>(item.buffer->data), count);
-        _OnItemChanged(GetItem(item.id));
         isSound = false;
 
         wchar_t itemName[256];
@@ -171,6 +170,10 @@ bool TOBJ3D::CheckFloatFormat(e3_NODE* node, e3_CONTEXT* context)
         else if (api)
             api->Message(L"%s", text.c_str());
     }
+    if (!isSound) {
+        revision = NewRevision();
+        Spoil(e3_CACHE_ALL);
+    }
     return isSound;
 }
 
@@ -179,6 +182,7 @@ try {
     CHECK check(this, node, context);
     std::vector<uint8_t> badFaces;
     std::vector<uint16_t> useless; // items that can't name anything
+    bool isSound = true;
     for (size_t i = 0; i < items.size(); ++i) {
         const MESHITEM& item = items[i];
         check.Begin(static_cast<int>(i));
@@ -211,6 +215,7 @@ try {
         });
         if (!isBad)
             continue;
+        isSound = false;
         if (hasLists)
             ForgetHoles();
         if (!UnShareItem(item.id, COPY))
@@ -224,7 +229,8 @@ try {
                 return;
             if (item.id == e3_ITEM_FACES)
                 badFaces[k] = 1;
-            check.Problem(3, hasLists ? L"index[%d][%d]=%d" : nullptr, k, corner, index);
+            if (target)
+                check.Problem(3, hasLists ? L"index[%d][%d]=%d" : nullptr, k, corner, index);
             index = 0;
         });
     }
@@ -235,6 +241,8 @@ try {
     }
     if (!badFaces.empty())
         check.Removed(RemoveFaces(badFaces.data()));
+    if (!isSound)
+        Flush();
     return true;
 } catch (const std::bad_alloc&) {
     return false;
