@@ -98,7 +98,7 @@ TMPVALUES<POINT2D> TMPCONV::GetTexture(int channel) const
     texture.values.assign(points, points + count);
     texture.numbers.resize(cornercount);
     VisitCorners([&](uint32_t face, uint32_t k, uint32_t position) {
-        const e3_FACE list = lists[faces[face].srcface];
+        const e3_FACE list = lists ? lists[faces[face].srcface] : nullptr;
         texture.numbers[faces[face].first + k] = list ? std::min(list[position], count) : count;
     });
     if (std::ranges::find(texture.numbers, count) != texture.numbers.end())

@@ -78,12 +78,12 @@ private:
     std::span<const uint32_t> Smooth(uint32_t triangle) const
     {
         const NEIGHBOURS& range = neighbours[triangle];
-        return {&list[0] + range.begin, &list[0] + range.sharp};
+        return {list.data() + range.begin, list.data() + range.sharp};
     }
     std::span<const uint32_t> Sharp(uint32_t triangle) const
     {
         const NEIGHBOURS& range = neighbours[triangle];
-        return {&list[0] + range.sharp, &list[0] + range.end};
+        return {list.data() + range.sharp, list.data() + range.end};
     }
 
     // The groups that a triangle can't get without being smooth with a sharp neighbour, its own or
