@@ -269,6 +269,20 @@ TEST_F(Edited, TellsWhetherItIsSubdivided)
     EXPECT_EQ(mesh->AnySubD(), 0);
 }
 
+TEST_F(Edited, KeepsAShaderThatItGetsTwice)
+{
+    struct SHADER final : e3_SHADER {
+        void DeleteThis() override { delete this; }
+        const char* GetInterfaceName() override { return "kept"; }
+        int Attach(e3_MATERIAL*, e3_WORD, e3_WORD) override { return 0; }
+    };
+    e3_PTR<e3_SHADER> shader = e3Take(new SHADER);
+    mesh->SetShaderEx(shader);
+    shader = nullptr;
+    mesh->SetShaderEx(mesh->GetShaderEx());
+    EXPECT_STREQ(mesh->GetShaderEx()->GetInterfaceName(), "kept");
+}
+
 TEST_F(Edited, ShowsBackSidesOnRequest)
 {
     const e3_PTR<MATERIAL3D> material = Material(false);

@@ -290,7 +290,8 @@ uint32_t TOBJ3D::ConvertTwoSidedPolygonsToLines()
     uint32_t count = 0;
     for (uint32_t i = 0; i < facecount; ++i)
         count += GetFaceSize(i) == 2 && faces[i];
-    if (!count || !CreateLines(count, 2, true) || !CreateLineMaterials())
+    if (!count || !CreateLines(count, 2, true) || !CreateLineMaterials() ||
+        !UnShareItem(e3_ITEM_LINEMATERIALS, COPY))
         return 0;
     uint32_t line = 0;
     for (uint32_t i = 0; i < facecount; ++i)
@@ -382,8 +383,9 @@ bool TOBJ3D::IsShowHidden(e3_NODE*)
 
 bool TOBJ3D::SetShaderEx(e3_SHADER* newShader)
 {
+    const e3_PTR<e3_SHADER> kept = e3Share(newShader); // it may be the old one
     DoneShader();
-    shader = e3Share(newShader);
+    shader = kept;
     return true;
 }
 
