@@ -137,6 +137,7 @@ TEST_F(Mesh, CopiesChosenElements)
     EXPECT_EQ(MeshFaults(part), "");
     EXPECT_EQ(Lists(part), (CORNERS{{1, 2, 3, 0}, {4, 3, 2}}));
     EXPECT_THAT(Elements<uint32_t>(part, e3_ITEM_FACEFLAGS), ElementsAre(2, 4));
+    mesh->faceflags[1] = 2; // it never had holes
 }
 
 TEST_F(Mesh, MirrorsAndMovesBuffers)

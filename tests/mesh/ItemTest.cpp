@@ -68,6 +68,19 @@ TEST_F(Mesh, LetsParallelItemsFollowTheFaces)
     EXPECT_EQ(mesh->GetItemCount2(e3_ITEM_TEXFACES, nullptr), 1u);
 }
 
+TEST_F(Mesh, LetsItemsFollowParallelItems)
+{
+    Fill(4, {{0, 1, 2}}, 3);
+    mesh->CreateFaceColors();
+    MESHITEMINFO own;
+    own.id = e3_ITEM_OWN;
+    own.parentid = e3_ITEM_FACECOLORS;
+    own.elemsize = 1;
+    ASSERT_TRUE(mesh->CreateItem(&own, false));
+    mesh->CreateFaces(5, 3, true);
+    EXPECT_THAT(Elements<uint8_t>(mesh, e3_ITEM_OWN), SizeIs(5));
+}
+
 TEST_F(Mesh, HasNoPointsWhenMemoryRunsOut)
 {
     Fill(3, {{0, 1, 2}}, 3);
@@ -236,6 +249,20 @@ TEST_F(Mesh, ChangesTheSizeOfAllFaces)
         EXPECT_EQ(mesh->GetItem(e3_ITEM_FACESIZES) != nullptr, row.after < 0);
         EXPECT_THAT(Elements<e3_FACE>(mesh, e3_ITEM_TEXFACES), Each(nullptr));
     }
+}
+
+// What runs parallel to deleted faces stays; its lists would be too short for the new ones.
+TEST_F(Mesh, MakesNewListsForNewFaces)
+{
+    Fill(4, {{0, 1, 2}, {1, 2, 3}}, 3);
+    mesh->CreateDefTFaces();
+    mesh->CreateFaceColors();
+    mesh->facecolors[1] = {1, 0, 0};
+    mesh->DeleteItem(e3_ITEM_FACES);
+    ASSERT_TRUE(mesh->CreateFaces(2, 4, true));
+    EXPECT_EQ(MeshFaults(mesh), "");
+    EXPECT_EQ(mesh->texfaces, nullptr);
+    EXPECT_EQ(mesh->facecolors[1], (POINT3D{1, 0, 0}));
 }
 
 TEST_F(Mesh, HasLinesOfAnyLength)

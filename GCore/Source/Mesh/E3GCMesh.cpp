@@ -164,13 +164,20 @@ MESHITEM* TOBJ3D::CreateItem(MESHITEMINFO* info, bool keep)
     const uint16_t id = info->id;
     if (!info->count && info->buffer)
         info->count = info->buffer->count;
-    if (info->parentid && !GetItem(info->parentid))
-        return nullptr;
+    if (info->parentid) {
+        const MESHITEM* const parent = GetItem(info->parentid);
+        if (parent && parent->parentid) // both run parallel to the same one
+            info->parentid = parent->parentid;
+        if (!GetItem(info->parentid))
+            return nullptr;
+    }
 
     MESHITEM* item = GetItem(id);
     const bool isNew = !item;
     bool done;
     if (isNew) {
+        if (!id || !(info->buffer ? info->buffer->elemsize : info->elemsize))
+            return nullptr; // 0 means no item
         if (info->flags & e3_ITEMFLAG_LISTS && info->parentid == e3_ITEM_FACES)
             ForgetHoles(); // the new lists have only the faces' own corners
         item = &items.emplace_back(*info);
@@ -178,11 +185,11 @@ MESHITEM* TOBJ3D::CreateItem(MESHITEMINFO* info, bool keep)
         if (!item->buffer)
             CreateBuffer(item, info->elemsize);
         UpdateItems();
-        const MESHITEM* const parent = GetItem(item->parentid);
         if (item->flags & e3_ITEMFLAG_COUNTED)
             done = Resize(item, info->count, keep, nullptr);
         else
-            done = !parent || Resize(item, CountOf(*parent), keep, nullptr);
+            done = !item->parentid ||
+                   Resize(item, GetItemCount2(item->parentid, nullptr), keep, nullptr);
     } else {
         if (!(item->flags & e3_ITEMFLAG_COUNTED) || CountOf(*item) == info->count)
             return item;
@@ -219,7 +226,8 @@ void TOBJ3D::UpdateItems()
         item.sizeitem = item.sizeid ? GetItem(item.sizeid) : nullptr;
         if (!item.buffer || item.buffer->users > 1)
             continue;
-        item.buffer->fixedsize = item.subcount ? static_cast<uint16_t>(*item.subcount) : 0;
+        item.buffer->fixedsize =
+            item.subcount ? static_cast<uint16_t>(std::max(*item.subcount, 0)) : 0;
         item.buffer->sizebuffer = e3Share(item.sizeitem ? item.sizeitem->buffer.get() : nullptr);
     }
 }
@@ -255,8 +263,7 @@ bool TOBJ3D::Resize(MESHITEM* item, uint32_t count, bool keep, const MESHITEM* i
         }
     }
     const bool hasLists = item->flags & e3_ITEMFLAG_LISTS && item->flags & e3_ITEMFLAG_ALLOCATE;
-    const bool sizesFollow =
-        item->flags & e3_ITEMFLAG_COUNTED && item->flags & e3_ITEMFLAG_VARIABLE;
+    const bool sizesFollow = item->flags & e3_ITEMFLAG_COUNTED && item->sizeid;
     if (!hasLists || sizesFollow || item->buffer->users > 1)
         return true;
     return MakeLists(*item, keep ? oldCount : 0);

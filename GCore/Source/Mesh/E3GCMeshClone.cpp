@@ -157,6 +157,10 @@ bool TOBJ3D::UnShareItem(uint16_t id, uint32_t count)
         return false;
     if (item->buffer->users == 1)
         return true;
+    // Shared lists ask the sizes that they were made with, which must stay as they are.
+    for (size_t i = 0; i < items.size(); ++i)
+        if (items[i].sizeid == id && !UnShareItem(items[i].id, SHARED))
+            return false;
     const uint32_t oldCount = item->buffer->count;
     const bool copies = count == SHARED;
     if (!ReplaceBuffer(item, copies ? oldCount : count, copies ? oldCount : 0))

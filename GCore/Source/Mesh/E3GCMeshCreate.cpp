@@ -95,8 +95,18 @@ bool TOBJ3D::CreateLists(const LISTKIND& kind, uint32_t count, int size, bool ke
         return false;
     if (!isFixed)
         size = -1;
-    if (GetItem(kind.id) && this->*kind.fixedsize != size && !ChangeListSizes(kind, size, keep))
-        return false;
+    // What ran parallel to deleted faces or lines has lists as long as theirs were.
+    const auto isStray = [&](const MESHITEM& item) {
+        return item.id == kind.sizeid ||
+               (item.parentid == kind.id && item.flags & e3_ITEMFLAG_LISTS);
+    };
+    if (GetItem(kind.id)) {
+        if (this->*kind.fixedsize != size && !ChangeListSizes(kind, size, keep))
+            return false;
+    } else {
+        while (std::ranges::any_of(items, isStray))
+            DeleteItem(std::ranges::find_if(items, isStray)->id);
+    }
     this->*kind.fixedsize = size;
 
     MESHITEMINFO info;
@@ -293,16 +303,17 @@ bool TOBJ3D::CreateDefFaces(uint16_t id, uint16_t refid)
         return false;
     if (GetItemCount2(refid, nullptr) < pointcount && !CreateKind(refid, pointcount, true))
         return false;
+    ForgetHoles();
     if (!UnShareItem(id, COPY))
         return false;
-    const MESHITEM& item = *GetItem(id);
+    MESHITEM& item = *GetItem(id);
     if (!MakeLists(item, 0))
         return false;
     const std::span<e3_FACE> lists = item.Elements<e3_FACE>();
     for (uint32_t i = 0; i < facecount; ++i)
         if (faces[i])
             std::copy_n(faces[i], GetFaceSize(i), lists[i]);
-    return true;
+    return OnItemChanged(&item, true);
 }
 
 int TOBJ3D::GetUVChannel(int channel, e3_FACE** outFaces, POINT2D** outPoints)

@@ -122,7 +122,8 @@ bool IsSound(const MESHITEMINFO& item)
                            : item.flags & e3_ITEMFLAG_INDEX ? sizeof(uint32_t)
                                                             : 0;
     const bool isParallel = item.parentid == e3_ITEM_FACES || item.parentid == e3_ITEM_LINES;
-    return (buffer ? buffer->elemsize >= least : !(item.flags & KINDS) && !least) &&
+    const bool isWhole = !least || (buffer && buffer->elemsize % sizeof(uint32_t) == 0);
+    return isWhole && (buffer ? buffer->elemsize >= least : !(item.flags & KINDS)) &&
            !(item.parentid && item.flags & e3_ITEMFLAG_COUNTED) &&
            (isParallel || !(item.flags & e3_ITEMFLAG_LISTS));
 }
@@ -140,8 +141,7 @@ void ShareSizes(std::vector<MESHITEMINFO>& loaded, uint16_t id, uint16_t sizeid,
     if (!main)
         return;
     MESHITEMINFO* const sizes = main->sizeid == sizeid ? Find(loaded, sizeid) : nullptr;
-    if (sizes)
-        fixed = -1;
+    fixed = sizes ? -1 : std::max(fixed, 0);
     for (MESHITEMINFO& item : loaded) {
         const bool isOne = item.id == id || item.parentid == id;
         if (!isOne || !(item.flags & e3_ITEMFLAG_LISTS))
@@ -152,13 +152,17 @@ void ShareSizes(std::vector<MESHITEMINFO>& loaded, uint16_t id, uint16_t sizeid,
     }
 }
 
+// Whether the buffer and the mesh ask the same about the lengths of its lists.
+bool AsksSameSizes(const MESHITEMINFO& item)
+{
+    const e3_VBUFFER& buffer = *item.buffer;
+    return item.sizeitem ? item.sizeitem->buffer.get() == buffer.sizebuffer
+                         : !buffer.sizebuffer && item.GetListSize(0) == buffer.fixedsize;
+}
+
 // Whether all lists are as long as the mesh will take them for.
 bool HasRightSizes(const MESHITEMINFO& item)
 {
-    const e3_VBUFFER& buffer = *item.buffer;
-    if (item.sizeitem ? item.sizeitem->buffer.get() == buffer.sizebuffer
-                      : !buffer.sizebuffer && item.GetListSize(0) == buffer.fixedsize)
-        return true;
     const std::span<e3_FACE> lists = item.Elements<e3_FACE>();
     for (uint32_t i = 0; i < lists.size(); ++i)
         if (lists[i] && item.GetListSize(i) != item.buffer->GetListSize(i))
@@ -320,8 +324,15 @@ void TOBJ3D::TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream)
     ShareSizes(loaded, e3_ITEM_FACES, e3_ITEM_FACESIZES, fixedfacesize);
     ShareSizes(loaded, e3_ITEM_LINES, e3_ITEM_LINESIZES, fixedlinesize);
     std::vector<bool> isRight;
-    for (const MESHITEMINFO& item : loaded)
-        isRight.push_back(!(item.flags & e3_ITEMFLAG_LISTS) || HasRightSizes(item));
+    std::vector<uint16_t> strange; // made for other sizes, though equal ones
+    for (const MESHITEMINFO& item : loaded) {
+        const bool hasLists = item.flags & e3_ITEMFLAG_LISTS;
+        const bool isStrange = hasLists && !AsksSameSizes(item);
+        isRight.push_back(!isStrange || (HasRightSizes(item) && (item.buffer->users == 1 ||
+                                                                 GrantCopy(stream, *item.buffer))));
+        if (isStrange)
+            strange.push_back(item.id);
+    }
 
     for (size_t i = 0; i < loaded.size(); ++i) {
         MESHITEMINFO& item = loaded[i];
@@ -342,5 +353,8 @@ void TOBJ3D::TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream)
         }
         CreateItem(&item, true);
     }
+    for (const uint16_t id : strange)
+        UnShareItem(id, COPY);
+    UpdateItems();
     ForgetHoles();
 }
