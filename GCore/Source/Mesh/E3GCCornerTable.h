@@ -5,6 +5,7 @@
 #include "Foundation/E3GCMemory.h"
 #include "Foundation/E3GCWorkers.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -22,7 +23,8 @@ public:
     // Calls job(element, number) for all elements.
     template<class Job> void Run(Job job) const
     {
-        e3Parallel(limit, limit / e3WorkerCount() + 1, [&](uint32_t first, uint32_t last) {
+        const uint32_t range = std::max(limit / e3WorkerCount() + 1, E3_PIECE);
+        e3Parallel(limit, range, [&](uint32_t first, uint32_t last) {
             for (uint32_t piece = 0; piece < bounds.size(); ++piece) {
                 if (bounds[piece].highest < first || bounds[piece].lowest >= last)
                     continue;
