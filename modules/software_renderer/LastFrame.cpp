@@ -7,12 +7,11 @@
 bool SURFACE::HasSameLook(const SURFACE& a, const SURFACE& b)
 {
     const auto values = [](const SURFACE& s) {
-        return std::tie(s.layer, s.opacity, s.isLine, s.showsFront, s.showsBack, s.clampsU,
-                        s.clampsV, s.pattern, s.textureAmount, s.texture, s.material.litBase,
-                        s.material.litDiffuse, s.material.litSpecular, s.material.phong);
+        return std::tie(s.layer, s.opacity, s.isLine, s.showsFront, s.showsBack, s.pattern,
+                        s.colorMap, s.opacityMap, s.material.litBase, s.material.litDiffuse,
+                        s.material.litSpecular, s.material.phong);
     };
-    return values(a) == values(b) &&
-           std::equal(&a.textureMatrix[0][0], &a.textureMatrix[0][0] + 6, &b.textureMatrix[0][0]);
+    return values(a) == values(b);
 }
 
 RASTER::LOOK RASTER::GetLook() const

@@ -179,14 +179,12 @@ void RASTER::MakeVertex(const ENTRY& entry, const MESHCOPY::CORNER& corner, VERT
         Project(camera, entry.place.level, out);
     else
         out.x = VERTEX::CUT;
-    const SURFACE& surface = surfaces[entry.surface + corner.material];
-    const auto& m = surface.textureMatrix;
-    out.u = corner.texture.x * m[0][0] + corner.texture.y * m[1][0] + m[2][0];
-    out.v = corner.texture.x * m[0][1] + corner.texture.y * m[1][1] + m[2][1];
+    out.u = corner.texture.x;
+    out.v = corner.texture.y;
 
     RColor front, back;
     RColor* const backColor = view.hasBackColors ? &back : nullptr;
-    const MATERIALVALUES& material = surface.material;
+    const MATERIALVALUES& material = surfaces[entry.surface + corner.material].material;
     if (view.lights) {
         entry.toWorld.p_Transform(corner.point, point);
         entry.normalsToWorld.v_Transform(corner.normal, normal);

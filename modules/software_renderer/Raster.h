@@ -28,7 +28,7 @@ struct VERTEX {
     float depth; // grows with the distance and is linear on the screen
     float scale; // 1 / distance in perspective, else 1: makes the rest linear on the screen
     uint32_t front, back; // the colours of both sides, 0x00BBGGRR
-    float u, v;
+    float u, v;           // as in the mesh: each map transforms them
 };
 
 // When things are painted: what is solid finds its order by depth, lines win against the faces on
@@ -41,11 +41,9 @@ struct SURFACE {
     float opacity = 1;
     bool isLine = false;
     bool showsFront = true, showsBack = true;
-    bool clampsU = false, clampsV = false;
     uint32_t pattern = 0; // dashes a line
-    float textureAmount = 1;
-    std::shared_ptr<const TEXTURE> texture;
-    float textureMatrix[3][2] = {{1, 0}, {0, 1}, {0, 0}};
+    TEXTUREMAP colorMap;
+    TEXTUREMAP opacityMap;   // where it is black, or transparent if it can be, nothing is
     MATERIALVALUES material; // of a mesh: lights fall on it
 
     static bool HasSameLook(const SURFACE& a, const SURFACE& b);

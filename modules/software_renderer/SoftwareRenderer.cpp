@@ -107,6 +107,7 @@ private:
     void AddLines(std::span<const SEGMENT> segments, const PLACE& where, float width);
     void AddMarks(std::span<const MARK> marks, float size);
     std::shared_ptr<const TEXTURE> GetTexture(TPicture* picture);
+    TEXTUREMAP GetMap(const MATERIALMAP& map);
     void FillRows(unsigned char* rows, int bits) const; // as in a TPicture
     GdkImage* GetImage(GdkDrawable* drawable);
 
@@ -270,14 +271,10 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         surface.material = *material;
         if (isSorted)
             surface.opacity = spec.opacity * material->opacity;
-        const MATERIALMAP& map = material->maps[MAP_DIFFUSE];
-        if (!map.picture || !copy->hasTexture || !(spec.flags & RENDER_SPEC_TEXTURES))
+        if (!copy->hasTexture || !(spec.flags & RENDER_SPEC_TEXTURES))
             continue;
-        surface.texture = GetTexture(map.picture);
-        surface.textureAmount = std::clamp(map.amount, 0.f, 1.f);
-        surface.clampsU = map.flags & MAPFLAG_CLAMPU;
-        surface.clampsV = map.flags & MAPFLAG_CLAMPV;
-        memcpy(surface.textureMatrix, map.matrix, sizeof map.matrix);
+        surface.colorMap = GetMap(material->maps[MAP_DIFFUSE]);
+        surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
     }
     raster.AddMesh(copy, place, raster.AddSurfaces(std::move(surfaces)), spec.first,
                    std::min(spec.count, mesh->tricount - spec.first));
@@ -422,8 +419,8 @@ void SoftwareRenderer::DrawSprite(TSPRITE* sprite)
     if (!picture)
         return;
     SURFACE surface = Plain(LAYER_BLENDED);
-    surface.texture = GetTexture(picture);
-    surface.clampsU = surface.clampsV = true;
+    surface.colorMap.texture = GetTexture(picture);
+    surface.colorMap.clampsU = surface.colorMap.clampsV = true;
     QUAD quad;
     for (int i = 0; i < 4; ++i) {
         quad.corners[i] = sprite->labelScreenQuad[i];
@@ -442,6 +439,19 @@ std::shared_ptr<const TEXTURE> SoftwareRenderer::GetTexture(TPicture* picture)
         texture = std::make_shared<TEXTURE>(*picture);
     }
     return texture;
+}
+
+TEXTUREMAP SoftwareRenderer::GetMap(const MATERIALMAP& map)
+{
+    TEXTUREMAP result;
+    if (!map.picture)
+        return result;
+    result.texture = GetTexture(map.picture);
+    result.amount = std::clamp(map.amount, 0.f, 1.f);
+    result.clampsU = map.flags & MAPFLAG_CLAMPU;
+    result.clampsV = map.flags & MAPFLAG_CLAMPV;
+    memcpy(result.matrix, map.matrix, sizeof map.matrix);
+    return result;
 }
 
 void SoftwareRenderer::SetStageTexture(TPicture* picture, bool, int) { textures.erase(picture); }

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 class TPicture;
@@ -48,4 +49,22 @@ private:
     std::vector<LEVEL> levels; // the largest first
     std::vector<uint32_t> texels;
     bool hasAlpha;
+};
+
+// How a texture lies on a surface.
+struct TEXTUREMAP {
+    std::shared_ptr<const TEXTURE> texture; // null: there is none
+    float amount = 1;
+    bool clampsU = false, clampsV = false;
+    float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}}; // (u, v, 1) x matrix
+
+    bool operator==(const TEXTUREMAP&) const = default;
+
+    // What the surface's colour and opacity are multiplied by; 1 where the texture has no part.
+    FLOAT4 At(float u, float v, float density) const
+    {
+        constexpr FLOAT4 ONE = {1, 1, 1, 1};
+        const FLOAT4 texel = texture->At(u, v, density, clampsU, clampsV) * (1 / 255.f);
+        return ONE + (texel - ONE) * amount;
+    }
 };

@@ -68,14 +68,26 @@ void SHADER::Use(int number)
         return parts * corner->scale;
     };
     spread(color(a), color(b), color(c), base, toRight, toDown);
-    if (!surface->texture && !surface->pattern)
+    isMapped = surface->colorMap.texture || surface->opacityMap.texture || surface->pattern;
+    if (!isMapped)
         return;
-    const auto texture = [](const VERTEX* corner) {
-        return FLOAT4{corner->u, corner->v, 0, 0} * corner->scale;
-    };
-    spread(texture(a), texture(b), texture(c), textureBase, textureToRight, textureToDown);
-    const float u1 = b->u - a->u, v1 = b->v - a->v, u2 = c->u - a->u, v2 = c->v - a->v;
-    density = std::fabs((u1 * v2 - u2 * v1) * one) * a->scale * b->scale * c->scale;
+    FLOAT4 places[3];
+    for (int i = 0; i < 3; ++i)
+        places[i] = PlacesOf(*corners[i]);
+    spread(places[0] * a->scale, places[1] * b->scale, places[2] * c->scale, textureBase,
+           textureToRight, textureToDown);
+    const FLOAT4 p = places[1] - places[0], q = places[2] - places[0];
+    const float scale = std::fabs(one) * a->scale * b->scale * c->scale;
+    colorDensity = std::fabs(p[0] * q[1] - q[0] * p[1]) * scale;
+    opacityDensity = std::fabs(p[2] * q[3] - q[2] * p[3]) * scale;
+}
+
+FLOAT4 SHADER::PlacesOf(const VERTEX& corner) const
+{
+    const auto &m = surface->colorMap.matrix, &n = surface->opacityMap.matrix;
+    return FLOAT4{m[0][0], m[0][1], n[0][0], n[0][1]} * corner.u +
+           FLOAT4{m[1][0], m[1][1], n[1][0], n[1][1]} * corner.v +
+           FLOAT4{m[2][0], m[2][1], n[2][0], n[2][1]};
 }
 
 FLOAT4 SHADER::At(float x, float y) const
@@ -85,20 +97,19 @@ FLOAT4 SHADER::At(float x, float y) const
     FLOAT4 color = base + toRight * x + toDown * y;
     const float distance = 1 / color[3];
     color *= distance;
-    color[3] = 255;
-    if (surface->texture) {
-        const FLOAT4 at = (textureBase + textureToRight * x + textureToDown * y) * distance;
-        const FLOAT4 texel =
-            surface->texture->At(at[0], at[1], density * distance * distance * distance,
-                                 surface->clampsU, surface->clampsV);
-        constexpr FLOAT4 ONE = {1, 1, 1, 1};
-        color *= ONE + (texel * (1 / 255.f) - ONE) * surface->textureAmount;
-    } else if (surface->pattern) {
-        const float along = textureBase[0] + textureToRight[0] * x + textureToDown[0] * y;
-        if (!(surface->pattern >> (int(std::floor(along)) & 31) & 1))
-            color[3] = 0;
+    color[3] = 255 * surface->opacity;
+    if (!isMapped)
+        return color;
+    const FLOAT4 at = (textureBase + textureToRight * x + textureToDown * y) * distance;
+    const float cubed = distance * distance * distance;
+    if (surface->colorMap.texture)
+        color *= surface->colorMap.At(at[0], at[1], colorDensity * cubed);
+    if (const TEXTUREMAP& map = surface->opacityMap; map.texture) {
+        const FLOAT4 part = map.At(at[2], at[3], opacityDensity * cubed);
+        color[3] *= map.texture->HasAlpha() ? part[3] : (part[0] + part[1] + part[2]) / 3;
     }
-    color[3] *= surface->opacity;
+    if (surface->pattern && !(surface->pattern >> (int(std::floor(at[0])) & 31) & 1))
+        color[3] = 0;
     return color;
 }
 

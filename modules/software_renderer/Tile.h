@@ -34,12 +34,15 @@ public:
     const SURFACE* surface = nullptr;
 
 private:
+    FLOAT4 PlacesOf(const VERTEX& corner) const; // in both maps, colour first
+
     const RASTER& raster;
     int used = -1;
+    bool isMapped = false;        // by pictures or dashes
     float x0 = 0, y0 = 0;         // of the first corner
     FLOAT4 base, toRight, toDown; // the colour and the scale, all times the scale
-    FLOAT4 textureBase, textureToRight, textureToDown;
-    float density = 0; // of the texture, where the scale is 1
+    FLOAT4 textureBase, textureToRight, textureToDown; // the places in the maps, the same way
+    float colorDensity = 0, opacityDensity = 0;        // of the maps, where the scale is 1
 };
 
 class TILE

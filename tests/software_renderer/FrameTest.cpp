@@ -79,6 +79,22 @@ protected:
                             color >> 24 ? DRIVER_FACE_TRANSLUCENT : DRIVER_FACE_OPAQUE);
     }
 
+    // A white board across the view, from (50, 20) to (150, 100), that shines by itself.
+    MATERIAL3D* AddBoard()
+    {
+        MATERIAL3D* const material = scene->CreateMaterial(0);
+        material->emissive = {1, 1, 1};
+        const e3_PTR<TOBJ3D> board = MakeMesh(
+            scene.get(), {At(50, 20), At(50, 100), At(150, 100), At(150, 20)}, {{0, 1, 2, 3}});
+        board->CreateTPoints(4, false);
+        const POINT2D corners[] = {{0, 1}, {0, 0}, {1, 0}, {1, 1}};
+        std::copy_n(corners, 4, board->texpoints);
+        board->CreateDefTFaces();
+        board->SetMaterial(material);
+        scene->CreateChild(0, nullptr, nullptr)->SetObject(board.get());
+        return material;
+    }
+
     uint32_t Pixel(int x, int y)
     {
         const auto* const pixels = reinterpret_cast<const unsigned char*>(
@@ -198,27 +214,45 @@ TEST_F(SoftwareRenderer, CutsWhatTheEyeCantSee)
 
 TEST_F(SoftwareRenderer, LaysPicturesTheRightWay)
 {
-    // A board across the view: red and green above, blue and white below.
+    // Red and green above, blue and white below.
     const e3_PTR<TPicture> picture(new TPicture(32, 32, 0));
     const uint32_t colors[] = {0x0000FF, 0x00FF00, 0xFF0000, 0xFFFFFF};
     for (int i = 0; i < 32 * 32; ++i)
         picture->_SetPixel(i % 32, i / 32, colors[i / 512 * 2 + i % 32 / 16]);
-    MATERIAL3D* const material = scene->CreateMaterial(0);
-    material->emissive = {1, 1, 1};
-    scene->ReplaceTexture2(material, picture.get(), MAP_DIFFUSE);
-    const e3_PTR<TOBJ3D> board =
-        MakeMesh(scene.get(), {At(50, 20), At(50, 100), At(150, 100), At(150, 20)}, {{0, 1, 2, 3}});
-    board->CreateTPoints(4, false);
-    const POINT2D corners[] = {{0, 1}, {0, 0}, {1, 0}, {1, 1}};
-    std::copy_n(corners, 4, board->texpoints);
-    board->CreateDefTFaces();
-    board->SetMaterial(material);
-    scene->CreateChild(0, nullptr, nullptr)->SetObject(board.get());
+    scene->ReplaceTexture2(AddBoard(), picture.get(), MAP_DIFFUSE);
     EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
     EXPECT_EQ(Pixel(60, 30) & 0xFFFFFF, colors[0]);
     EXPECT_EQ(Pixel(140, 30) & 0xFFFFFF, colors[1]);
     EXPECT_EQ(Pixel(60, 90) & 0xFFFFFF, colors[2]);
     EXPECT_EQ(Pixel(140, 90) & 0xFFFFFF, colors[3]);
+}
+
+TEST_F(SoftwareRenderer, CutsHolesWithAnOpacityMap)
+{
+    MATERIAL3D* const material = AddBoard();
+    MATERIALMAP& map = material->maps[MAP_OPACITY];
+    for (const bool hasAlpha : {false, true}) {
+        // The left half is black, or else transparent.
+        const e3_PTR<TPicture> picture(new TPicture(32, 32, hasAlpha));
+        picture->Clear(0);
+        const int half = picture->stride / 2;
+        for (int y = 0; y < 32; ++y)
+            std::fill_n(picture->GetScanLine(y) + half, half, 255);
+        if (hasAlpha)
+            picture->flags |= e3_PICTURE_USEALPHA;
+        const auto expect = [&](float amount, float offset, int left, int right) {
+            SCOPED_TRACE(testing::Message() << hasAlpha << ' ' << amount << ' ' << offset);
+            map.amount = amount;
+            map.uOffset = offset;
+            scene->ReplaceTexture2(material, picture.get(), MAP_OPACITY);
+            EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
+            EXPECT_NEAR(Pixel(70, 60) & 0xFF, left, 1);
+            EXPECT_NEAR(Pixel(130, 60) & 0xFF, right, 1);
+        };
+        expect(1, 0, 0, 255);
+        expect(0.5f, 0, 128, 255);
+        expect(1, 0.5f, 255, 0); // the colour's map has coordinates of its own
+    }
 }
 
 TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
