@@ -78,6 +78,12 @@ TEST_F(Textures, AreFoundInTheFoldersOfTheSettings)
     context.settings["Textures\\0_sub"] = L"1";
     EXPECT_TRUE(scene->LoadTexture(first, 0, &context));
     EXPECT_NE(first->maps[0].picture, nullptr);
+
+    // The next folder follows when there is nothing below the first.
+    context.settings["Textures\\0"] = (folder.path / "maps").wstring();
+    context.settings["Textures\\1"] = folder.path.wstring();
+    Name(second, 0, L"wood.png");
+    EXPECT_TRUE(scene->LoadTexture(second, 0, &context));
 }
 
 TEST_F(Textures, MayBeReplacedByThemselves)

@@ -146,8 +146,9 @@ bool TSCENE3D::_LoadTexture(MATERIAL3D* material, TPicture** picture, const wcha
         AddSlash(setting);
         if (tries(setting + base) || tries(e3AbsoluteName(setting, name)))
             return true;
-        if (context->GetValueI(nullptr, (key + "_sub").c_str(), 0))
-            return RecursiveTxtSearch(picture, setting, base.c_str(), nullptr, context, flags);
+        if (context->GetValueI(nullptr, (key + "_sub").c_str(), 0) &&
+            RecursiveTxtSearch(picture, setting, base.c_str(), nullptr, context, flags))
+            return true;
     }
     return false;
 }
@@ -379,7 +380,7 @@ void TSCENE3D::UnLoadTextureEx(e3_PICTURE* picture)
 void TSCENE3D::ReloadTexture(e3_PICTURE* picture, e3_CONTEXT* context)
 {
     auto* const item = static_cast<TPicture*>(picture);
-    if (!item->sourceName.Length())
+    if (!item || !item->sourceName.Length())
         return;
     const std::wstring name(item->sourceName.GetBuffer()); // the picture forgets its own
     LoadTexturesToDriver(item, false, context);
