@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
+#include <iconv.h>
 #include <new>
 #include <optional>
 #include <stdexcept>
@@ -78,6 +79,25 @@ std::span<const char> MapModel()
     return {static_cast<const char*>(bytes), size_t(status.st_size)};
 }
 
+// The model; text of two bytes a letter comes in UTF-8, because Assimp reads nothing from it.
+std::span<const char> MapText()
+{
+    const std::span<const char> model = MapModel();
+    const std::string_view start(model.data(), std::min<size_t>(model.size(), 4));
+    const bool isLittle = start.starts_with("\xFF\xFE") && start.ends_with('\0');
+    const bool isBig = start.starts_with(std::string_view("\xFE\xFF\0", 3));
+    const iconv_t converter = isLittle || isBig ? iconv_open("UTF-8", "UTF-16") : iconv_t(-1);
+    if (converter == iconv_t(-1))
+        return model;
+    std::string text(model.size() / 2 * 3, 0);
+    char *from = const_cast<char*>(model.data()), *to = text.data();
+    size_t left = model.size(), room = text.size();
+    if (iconv(converter, &from, &left, &to, &room) == size_t(-1))
+        return model;
+    text.resize(text.size() - room);
+    return Keep(std::move(text));
+}
+
 bool HasLargeFaces(const aiScene& scene)
 {
     for (const aiMesh* const mesh : std::span(scene.mMeshes, scene.mNumMeshes))
@@ -101,9 +121,10 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     return HasLargeFaces(*scene) ? importer.ApplyPostProcessing(aiProcess_Triangulate) : scene;
 }
 
-std::optional<MODEL> ReadFastObj(const std::string& name, const std::string& folder)
+std::optional<MODEL> ReadFastObj(std::span<const char> file, const std::string& name,
+                                 const std::string& folder)
 {
-    std::optional<OBJFILE> obj = ReadObj(MapModel());
+    std::optional<OBJFILE> obj = ReadObj(file);
     if (!obj)
         return {};
     const ModelFiles files(name, Keep(obj->MakeSample()), folder);
@@ -126,11 +147,12 @@ std::optional<MODEL> ReadFastObj(const std::string& name, const std::string& fol
 MODEL Read(const std::string& name, const std::string& folder)
 {
     const std::string_view type = std::string_view(name).substr(name.rfind('.') + 1);
+    const std::span<const char> file = MapText();
     if (type == "obj")
-        if (std::optional<MODEL> model = ReadFastObj(name, folder))
+        if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
             return std::move(*model);
     MODEL model;
-    const ModelFiles files(name, MapModel(), folder);
+    const ModelFiles files(name, file, folder);
     auto& importer = *new Assimp::Importer; // has the scene
     const aiScene* const scene = LoadScene(importer, files, name);
     if (!scene) {
