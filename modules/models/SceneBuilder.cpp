@@ -230,13 +230,17 @@ void SceneBuilder::AddSkins(const std::vector<e3_NODE*>& nodes)
 void SceneBuilder::AddObjects(e3_NODE* node, const MODELNODE& from)
 {
     const auto add = [&](e3_OBJECT* object) {
-        (node->object ? node->CreateChild(0, nullptr, nullptr) : node)->SetObject(object);
+        e3_NODE* const place = node->object ? node->CreateChild(0, nullptr, nullptr) : node;
+        place->SetObject(object);
+        return place;
     };
     if (from.mesh != MODEL_NONE && model.meshes[from.mesh].bones.empty()) {
         e3_PTR<TOBJ3D>& mesh = meshes[from.mesh];
         if (!mesh)
             mesh = MakeMesh(model.meshes[from.mesh]);
-        add(mesh);
+        e3_NODE* const place = add(mesh);
+        if (!mesh->facecount && !mesh->linecount) // else nothing of a point cloud would be seen
+            place->renderMode = RENDER_MODE_VERTICES;
     }
     if (from.camera != MODEL_NONE) {
         const MODELCAMERA& camera = model.cameras[from.camera];
@@ -277,6 +281,9 @@ e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
     if (!mesh->CreatePoints(uint32_t(from.points.elements.size()), false))
         return mesh;
     copy(from.points.elements, mesh->points);
+    if (from.sizes.empty() && from.colors.elements.size() == mesh->pointcount &&
+        mesh->CreateCPoints(mesh->pointcount, false))
+        std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
 
     if (!from.sizes.empty() && MakeFaces(mesh, from)) {
         const std::vector<uint32_t> starts = GetStarts(from);

@@ -62,6 +62,8 @@ INSTANTIATE_TEST_SUITE_P(
                     MODELCASE{"FBX/embedded_ascii/box.FBX", 8, 6, 0, 1, 1},
                     MODELCASE{"LWO/LWO2/boxuv.lwo", 8, 6, 0, 1, 1},
                     MODELCASE{"PLY/points.ply", 4, 0, 0, 0, 0},
+                    MODELCASE{"OBJ/box_UTF16BE.obj", 8, 6, 0, 1, 0},
+                    MODELCASE{"Collada/cube_UTF16LE.dae", 8, 6, 0, 1, 0},
                     MODELCASE{"STL/Spider_ascii.stl", 722, 1312, 0, 1, 0}),
     [](const auto& info) {
         std::string name = std::filesystem::path(info.param.file).filename();
@@ -196,6 +198,19 @@ TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
             e3_STREAM::CreateFromMemory(bytes.data(), uint32_t(bytes.size())));
         EXPECT_TRUE(Load(stream)) << file;
     }
+}
+
+TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)
+{
+    ASSERT_TRUE(Load(MODELS + "PLY/points.ply"));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const TOBJ3D& cloud = *GetMeshes()[0];
+    ASSERT_EQ(cloud.colorcount, 4u);
+    const POINT3D* const yellow = std::find(cloud.points, cloud.points + 4, POINT3D(0, 1, 0));
+    ASSERT_NE(yellow, cloud.points + 4);
+    EXPECT_EQ(cloud.colorpoints[yellow - cloud.points], POINT3D(1, 1, 0));
+    const auto* const top = static_cast<e3_NODE*>(scene->nodeList->At(0));
+    EXPECT_EQ(top->renderMode, RENDER_MODE_VERTICES);
 }
 
 // Common files and rare ones are read by different readers.

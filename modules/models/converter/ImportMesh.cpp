@@ -55,6 +55,16 @@ void SetCorners(MODELCHANNEL<Element>& channel, const e3_LARGEARRAY<uint32_t>& n
     channel.corners = Keep(std::move(corners));
 }
 
+// Without faces each point has a colour of its own.
+std::span<const MODELCOLOR> ColorPoints(const e3_LARGEARRAY<MODELCOLOR>& colors,
+                                        const e3_LARGEARRAY<uint32_t>& places, size_t count)
+{
+    e3_LARGEARRAY<MODELCOLOR> kept(count);
+    for (size_t vertex = 0; vertex < places.size(); ++vertex)
+        kept[places[vertex]] = colors[vertex];
+    return Keep(std::move(kept));
+}
+
 struct FACES {
     e3_LARGEARRAY<uint32_t> vertices; // of all corners
     e3_LARGEARRAY<uint32_t> sizes;
@@ -178,13 +188,17 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         result.shapes.empty()) // or they would stay while the mesh bends
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
-    if (hasColors)
-        addChannel(result.colors, [](const aiMesh& mesh, uint32_t i) {
-            if (!mesh.HasVertexColors(0))
-                return MODELCOLOR{{1, 1, 1}, 1};
-            const aiColor4D& c = mesh.mColors[0][i];
-            return MODELCOLOR{{c.r, c.g, c.b}, c.a};
-        });
+    const auto getColor = [](const aiMesh& mesh, uint32_t i) {
+        if (!mesh.HasVertexColors(0))
+            return MODELCOLOR{{1, 1, 1}, 1};
+        const aiColor4D& c = mesh.mColors[0][i];
+        return MODELCOLOR{{c.r, c.g, c.b}, c.a};
+    };
+    if (hasColors && result.sizes.empty())
+        result.colors.elements =
+            ColorPoints(Gather<MODELCOLOR>(parts, getColor), places, result.points.elements.size());
+    else if (hasColors)
+        addChannel(result.colors, getColor);
     result.textures.resize(channelCount);
     for (uint32_t n = 0; n < channelCount; ++n)
         addChannel(result.textures[n], [n](const aiMesh& mesh, uint32_t i) {
