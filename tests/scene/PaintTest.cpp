@@ -219,6 +219,22 @@ TEST_F(Frame, ShowsAxesOfTheWantedLength)
     EXPECT_EQ(driver->polygons.size(), 6u);
 }
 
+TEST_F(Frame, HasArrowsAsWideInAllDirections)
+{
+    scene->CheckLens(viewport, nullptr);
+    const float pixels = TSCENE3D::CalcWidgetScaleFactor(viewport, {}, 30);
+    for (const POINT3D direction : {POINT3D(2, 0, 0), POINT3D(0, -1, 1), POINT3D(1, 1, 1)}) {
+        driver->polygons.clear();
+        viewport->DrawArrow({}, direction, 1, 1, {1, 1, 1});
+        ASSERT_EQ(driver->polygons.size(), 7u);
+        const POINT3D along = direction / direction.Length();
+        for (const auto& side : driver->polygons) {
+            EXPECT_NEAR(Dot(side.points[1], along), pixels / 2, pixels / 1000);
+            EXPECT_NEAR(Cross(side.points[1], along).Length(), pixels / 10, pixels / 1000);
+        }
+    }
+}
+
 TEST_F(Frame, IsLitByTheSceneOrByAScheme)
 {
     struct {

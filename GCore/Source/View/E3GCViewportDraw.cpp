@@ -127,7 +127,10 @@ void e3_VIEWPORT::DrawArrow(const POINT3D& tip, const POINT3D& direction, float 
     const float size = TSCENE3D::CalcWidgetScaleFactor(this, tip, PIXELS);
     POINT3D along = direction;
     along.Normalize();
-    const POINT3D across = Cross(along, {along.y, along.z, along.x});
+    POINT3D across = Cross(along, {along.y, along.z, along.x});
+    if (across.Length() < 0.1f) // it points along a diagonal
+        across = Cross(along, {1, 0, 0});
+    across.Normalize();
     const POINT3D first = tip + along * (size * length / 2) + across * (size / 5 * width / 2);
     POINT3D rim[SIDES + 1];
     for (int k = 0; k <= SIDES; ++k) {
