@@ -158,3 +158,19 @@ TEST_F(Section, FramesDrawTheOutline)
     }
     viewport->driver = nullptr;
 }
+
+TEST_F(Section, MovesWithoutTheShadow)
+{
+    scene->ShowDropShadow(true);
+    ASSERT_TRUE(Cut({}, {0.5f, 0.5f, 0.5f}));
+    scene->CheckDropShadowValidity(nullptr);
+    scene->OnNodeMoved(scene->clipPlaneNode);
+    EXPECT_EQ(scene->crossSection, nullptr);
+    scene->SetParam(SCENE_PARAM_XSECTIONOUTLINE, false, e3_VALUE_BOOL);
+    EXPECT_FALSE(scene->CheckDropShadowValidity(nullptr));
+
+    scene->CreateXSection();
+    scene->OnNodeMoved(cube);
+    EXPECT_EQ(scene->crossSection, nullptr);
+    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+}

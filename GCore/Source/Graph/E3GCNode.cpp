@@ -302,7 +302,7 @@ void e3_NODE::UpdateSection()
 {
     if (scene && (scene->clipPlaneNode || scene->dropShadow) &&
         (firstChild || CastObject(e3_TYPE_RENDERABLE)))
-        scene->UpdateXSection();
+        scene->OnModelChanged();
 }
 
 // Messages come from the children and from the payload object.

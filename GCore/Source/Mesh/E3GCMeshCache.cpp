@@ -23,7 +23,7 @@ bool TOBJ3D::FlushGeometryCache(uint32_t parts)
         revision = NewRevision();
         // The outline of the cut must outlive its own changes.
         if (scene && !(flags & e3_FLAG_AUXILIARY) && (scene->crossSection || scene->dropShadow))
-            scene->UpdateXSection();
+            scene->OnModelChanged();
     }
     if (parts & (TANGENTBASE | e3_CACHE_RENDERVERTICES))
         Notify(e3_MSG_CACHEFLUSHED, 0);

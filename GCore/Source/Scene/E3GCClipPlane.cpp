@@ -4,6 +4,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCPointer.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
@@ -27,13 +28,6 @@ POINT3D GetStoredAngles()
             GetSetting("XSection\\Z", 0)};
 }
 
-void PaintMaterial(MATERIAL3D* material, int id, uint32_t color)
-{
-    POINT3D parts(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
-    parts /= 255;
-    material->SetParam(id, reinterpret_cast<e3_WORD>(&parts), e3_VALUE_POINT3D);
-}
-
 } // namespace
 
 bool TSCENE3D::CreateClipPlane(uint32_t createFlags)
@@ -47,9 +41,10 @@ bool TSCENE3D::CreateClipPlane(uint32_t createFlags)
 
     if (!clipPlaneMaterial) {
         clipPlaneMaterial = CreateMaterial(e3_FLAG_AUXILIARY);
-        PaintMaterial(clipPlaneMaterial, e3_PARAM_AMBIENT, 0);
-        PaintMaterial(clipPlaneMaterial, e3_PARAM_SPECULAR, 0);
-        PaintMaterial(clipPlaneMaterial, e3_PARAM_EMISSIVE, colors[SCENE_COLOR_CLIPPLANE]);
+        e3SetPoint(clipPlaneMaterial, e3_PARAM_AMBIENT, {});
+        e3SetPoint(clipPlaneMaterial, e3_PARAM_SPECULAR, {});
+        e3SetPoint(clipPlaneMaterial, e3_PARAM_EMISSIVE,
+                   UnpackColor(colors[SCENE_COLOR_CLIPPLANE]));
         clipPlaneMaterial->Update(0);
     }
     const e3_PTR<TOBJ3D> square(new TOBJ3D(this));

@@ -5,6 +5,7 @@
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCPointer.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRenderVertex.h"
@@ -348,11 +349,8 @@ void TSCENE3D::CreateXSection()
     if (!crossSectionMaterial) {
         crossSectionMaterial = new MATERIAL3D(nullptr);
         crossSectionMaterial->scene = this;
-        const uint32_t color = colors[SCENE_COLOR_XSECTION];
-        POINT3D parts(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
-        parts /= 255;
-        crossSectionMaterial->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&parts),
-                                       e3_VALUE_POINT3D);
+        e3SetPoint(crossSectionMaterial, e3_PARAM_DIFFUSE,
+                   UnpackColor(colors[SCENE_COLOR_XSECTION]));
         crossSectionMaterial->Update(0);
     }
     if (!clipPlaneNode)
@@ -401,6 +399,11 @@ void TSCENE3D::UpdateXSection()
 {
     if (TOBJ3D* const outline = std::exchange(crossSection, nullptr))
         outline->Release();
+}
+
+void TSCENE3D::OnModelChanged()
+{
+    UpdateXSection();
     if (dropShadow)
         dropShadow->valid = false;
 }

@@ -806,7 +806,8 @@ public:
     bool ClipPointByClipPlane(const POINT3D& point); // true: on the side that is kept
     float GetClipPlaneThickness() const;             // points as near as that lie in the plane
     void CreateXSection();
-    void UpdateXSection(); // drops it, and the picture of the drop shadow
+    void UpdateXSection(); // drops it: the next frame makes it anew
+    void OnModelChanged(); // nor does the picture of the drop shadow fit any more
 
     // --- Drop shadow
     bool CreateShadow();

@@ -38,10 +38,9 @@ uint32_t TSCENE3D::OnNodeMoved(e3_NODE* node)
     if ((clipPlaneNode || dropShadow) && HasContent(node)) {
         if (node == clipPlaneNode) { // it doesn't cut the shadow
             changes = SCENE_CHANGE_CLIPPLANE;
-            if (TOBJ3D* const outline = std::exchange(crossSection, nullptr))
-                outline->Release();
-        } else {
             UpdateXSection();
+        } else {
+            OnModelChanged();
         }
     }
     switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
@@ -76,7 +75,7 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
         if (IsIn(static_cast<e3_NODE*>(lights->At(i)), node))
             lights->AtDelete(i);
     if (hasCut && HasContent(node))
-        UpdateXSection();
+        OnModelChanged();
 }
 
 void TSCENE3D::DoneSmoothGroups()

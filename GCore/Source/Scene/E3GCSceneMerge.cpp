@@ -160,7 +160,7 @@ public:
         scene->sceneFlags &= ~SCENE_FLAG_VIEWVOLUMEVALID;
         scene->InvalidateBoundingBox();
         scene->OnStructureChanged();
-        scene->UpdateXSection();
+        scene->OnModelChanged();
     }
 
     void ShareMaterials() { scene->ShareMaterials(materials, firstMaterial); }
