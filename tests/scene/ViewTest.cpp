@@ -66,15 +66,34 @@ TEST_F(View, LooksFromTheDirectionThatIsAskedFor)
         {1 * e3_ZOOM_VIEW, {-1, 0, 0}}, {2 * e3_ZOOM_VIEW, {1, 0, 0}},
         {5 * e3_ZOOM_VIEW, {0, 1, 0}},  {6 * e3_ZOOM_VIEW, {0, -1, 0}},
         {3 * e3_ZOOM_VIEW, {0, 0, 1}},  {4 * e3_ZOOM_VIEW, {0, 0, -1}},
-        {1 * e3_ZOOM_VIEW, {-1, 0, 0}}, {e3_ZOOM_NOVIEW | e3_ZOOM_KEEPDIRECTION, {-1, 0, 0}},
+        {1 * e3_ZOOM_VIEW, {-1, 0, 0}},
     };
+    const _point3d before = eye;
     for (const auto& test : cases) {
         e3_ZOOM request;
         request.flags = test.flags | e3_ZOOM_VISIBLE;
         ASSERT_TRUE(scene->Zoom(viewport, &request));
         Refresh();
         ExpectNear((eye - target).Normalize(), test.direction);
+        scene->ChangeView(nullptr, VIEW_TRACKBALL, 40, 25); // turns the camera's node
     }
+    scene->Zoom(viewport, nullptr);
+    Refresh();
+    ExpectNear(eye, before);
+}
+
+TEST_F(View, KeepsItsRollWhenItMovesToAnotherPart)
+{
+    auto* const camera = Camera();
+    const POINT3D farEye(-1e6f, 0, 0), above(-1e6f, 0.6f, 0.8f);
+    camera->SetOrg(&farEye);
+    camera->SetUp(&above);
+    e3_ZOOM request;
+    request.flags = e3_ZOOM_VISIBLE | e3_ZOOM_NOVIEW | e3_ZOOM_KEEPDIRECTION;
+    ASSERT_TRUE(scene->Zoom(viewport, &request));
+    Refresh();
+    ExpectNear((eye - target).Normalize(), {-1, 0, 0});
+    ExpectNear((up - eye).Normalize(), {0, 0.6, 0.8});
 }
 
 TEST_F(View, ZoomsToWhatCounts)

@@ -767,8 +767,14 @@ public:
     void UpdateGridBBox(const BOX3D* box); // null: the scene's bounds
     bool GPU();                            // whether the driver transforms the geometry
     void SwitchToCamera(e3_NODE* node, e3_VIEWPORT* viewport, int);
-    void ApplyAngles(CAMERA3D* camera); // turns it by viewAngles
-    void PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom);
+
+    // In front of the box: along directions of the world, or as angles in the form of viewAngles
+    // say.
+    void PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom,
+                     const _point3d& toEye, const _point3d& upwards);
+    void PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom,
+                     const POINT3D& angles);
+
     BOX3D BoundsToZoom(const e3_ZOOM& request);
     bool ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request);
     void _ActivateViewport(e3_VIEWPORT* viewport); // makes its driver the scene's

@@ -228,29 +228,39 @@ void TSCENE3D::MakeDefaultCamera(e3_NODE* node, CAMERA3D* camera)
     if (box.IsEmpty())
         return;
     const double zoom = std::clamp(render->defaultZoom, 0.1f, 10.0f);
-    PlaceCamera(node, camera, box, zoom);
-    if (!ZoomTypeSpecific(node))
-        ApplyAngles(camera);
+    PlaceCamera(node, camera, box, zoom, viewAngles);
+    ZoomTypeSpecific(node);
 }
 
-// In front of the box, seen from -x, with some room around it.
-void TSCENE3D::PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom)
+void TSCENE3D::PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom,
+                           const _point3d& toEye, const _point3d& upwards)
 {
     constexpr double ROOM = 1.9;
     constexpr float FOV = std::numbers::pi_v<float> / 6;
-    const POINT3D center = (box.min + box.max) / 2;
-    const double distance = _point3d(box.max - box.min).Length() * ROOM / zoom;
+    const double size = _point3d(box.max - box.min).Length();
+    const double distance = (size > 0 ? size : 1) * ROOM / zoom; // a point can be seen, too
+    const _point3d center = (box.min + box.max) / 2;
+    const _point3d worldEye = center + toEye * distance;
     MATRIX3D toNode;
     node->GetWorldMatrix(&toNode, e3_WORLD_EXTRA);
     toNode.Invert();
-    const POINT3D target = toNode.PointTransform(center);
-    const POINT3D eye(toNode.PointTransform(_point3d(center.x - distance, center.y, center.z)));
-    const POINT3D up(
-        toNode.PointTransform(_point3d(center.x - distance, center.y, center.z + distance / 5)));
+    const POINT3D target(toNode.PointTransform(center));
+    const POINT3D eye(toNode.PointTransform(worldEye));
+    const POINT3D up(toNode.PointTransform(worldEye + upwards * (distance / 5)));
     camera->SetTarget(&target);
     camera->SetFOV(FOV);
     camera->SetOrg(&eye);
     camera->SetUp(&up);
+}
+
+// Angles of 0 look from -x. They turn in the world, whatever the node's matrix.
+void TSCENE3D::PlaceCamera(e3_NODE* node, CAMERA3D* camera, const BOX3D& box, double zoom,
+                           const POINT3D& angles)
+{
+    const POINT3D center;
+    POINT3D toEye(-1, 0, 0), upwards(0, 0, 1);
+    CalcCameraAngles(nullptr, angles, toEye, upwards, &center);
+    PlaceCamera(node, camera, box, zoom, toEye, upwards);
 }
 
 void TSCENE3D::CalcCameraAngles(CAMERA3D* camera, const POINT3D& angles, POINT3D& eye, POINT3D& up,
@@ -272,14 +282,6 @@ void TSCENE3D::CalcCameraAngles(CAMERA3D* camera, const POINT3D& angles, POINT3D
     turn({0, 0, 1}, angles.x);
     if (angles.z != 0)
         turn({0, 1, 0}, angles.z);
-}
-
-void TSCENE3D::ApplyAngles(CAMERA3D* camera)
-{
-    POINT3D eye, up;
-    CalcCameraAngles(camera, viewAngles, eye, up, nullptr);
-    camera->SetOrg(&eye);
-    camera->SetUp(&up);
 }
 
 // --- Views that are moved by hand

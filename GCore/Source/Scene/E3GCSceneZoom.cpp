@@ -86,24 +86,20 @@ bool TSCENE3D::Zoom(e3_VIEWPORT* viewport, e3_ZOOM* request)
                          : static_cast<int>((request->flags & e3_ZOOM_VIEWMASK) / e3_ZOOM_VIEW);
     const bool isStandard = view >= 1 && view <= LASTVIEW;
     const bool hasAngles = request->flags & e3_ZOOM_ANGLES;
-    const bool keepsDirection = request->flags & e3_ZOOM_KEEPDIRECTION && !isStandard && !hasAngles;
-    CAMERAPOS before;
-    const bool hasPosition = CopyCameraPosition(cameraNode, before);
+    const bool keepsDirection = !hasAngles && !isStandard &&
+                                (request->flags & e3_ZOOM_KEEPDIRECTION ||
+                                 !(request->flags & e3_ZOOM_NOVIEW));
+    _point3d eye, target, up;
+    GetCameraPoints(cameraNode, eye, target, up, nullptr);
     if (!(request->flags & e3_ZOOM_KEEPDIRECTION))
         cameraNode->SetMatrix(nullptr, false);
-    PlaceCamera(cameraNode, camera, box, 1);
-
-    if (hasAngles || isStandard) {
-        const POINT3D own = viewAngles;
-        viewAngles = hasAngles ? request->angles : GetViewportAngles(view);
-        ApplyAngles(camera);
-        viewAngles = own;
-    } else if (keepsDirection || !(request->flags & e3_ZOOM_NOVIEW)) {
-        if (hasPosition)
-            RestoreCameraPosition(cameraNode, before);
-    } else {
-        ApplyAngles(camera);
-    }
+    if (keepsDirection && eye != target)
+        PlaceCamera(cameraNode, camera, box, 1, (eye - target).Normalize(), (up - eye).Normalize());
+    else
+        PlaceCamera(cameraNode, camera, box, 1,
+                    hasAngles    ? request->angles
+                    : isStandard ? GetViewportAngles(view)
+                                 : viewAngles);
     camera->Update(0);
     UpdateScreen(SCREEN_VIEWCHANGED, viewport);
 
