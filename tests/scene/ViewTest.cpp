@@ -219,15 +219,49 @@ TEST_F(View, SeesTheGridToo)
     viewport->lensValid = true;
     scene->CalcViewVolume(nullptr);
     EXPECT_TRUE(viewport->lensValid); // nothing has changed
+    const float farthest = viewport->lens->farClip;
     scene->_SetGridMode(GRID_MODE_OFF);
-    scene->CalcViewVolume(nullptr);
+    scene->CheckLens(viewport, nullptr);
     EXPECT_EQ(scene->viewBoxCount, 1);
+    EXPECT_LT(viewport->lens->farClip, farthest);
+    scene->SetParam(SCENE_PARAM_AXIS, true, e3_VALUE_BOOL);
+    scene->CheckLens(viewport, nullptr);
+    EXPECT_EQ(viewport->lens->farClip, farthest);
 
     scene->gridBox = BOX3D();
     const BOX3D point{{1, 2, 3}, {1, 2, 3}};
     scene->RemoveChild(part);
     scene->UpdateGridBBox(&point);
     EXPECT_NEAR(scene->gridBox.max.x - scene->gridBox.min.x, 0.2, 1e-6);
+}
+
+TEST_F(View, SeesANewPartWhoeverAskedForTheBoundsBefore)
+{
+    const e3_PTR<TestObject> box(new TestObject(e3_TYPE_RENDERABLE, {{9, 9, 9}, {99, 99, 99}}));
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(box.get());
+    scene->UpdateBoundingBox(nullptr);
+    Refresh();
+    EXPECT_GT(viewport->lens->farClip, 99);
+}
+
+TEST_F(View, CanBeMovedWhileThereIsNothingToSee)
+{
+    scene = e3Take(new TSCENE3D(nullptr));
+    scene->_SetGridMode(GRID_MODE_WIRE);
+    viewport = scene->CreateViewport(nullptr, 400, 200, e3_VIEWPORT_MODEL);
+    scene->SetViewSize(viewport, 400, 200, true);
+    const POINT3D place(0, 0, 50), above(0, 1, 50);
+    Camera()->SetOrg(&place);
+    Camera()->SetUp(&above);
+    Camera()->SetOrtho(true);
+    scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+    Refresh();
+    EXPECT_LT(viewport->lens->nearClip, 50);
+    EXPECT_GT(viewport->lens->farClip, 50);
+    EXPECT_LT(viewport->lens->farClip, 100);
+    scene->ChangeView(nullptr, VIEW_PAN, 100, 0); // a unit
+    Refresh();
+    ExpectNear(eye, {-1, 0, 50});
 }
 
 TEST_F(View, KeepsAStoredDirectionOfTheCamera)

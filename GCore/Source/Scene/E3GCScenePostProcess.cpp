@@ -87,7 +87,6 @@ void PrepareFirstView(TSCENE3D* scene, e3_CONTEXT* context)
     scene->UpdateBoundingBox(context);
     if (scene->gridBox.IsEmpty())
         scene->UpdateGridBBox(nullptr);
-    scene->CalcViewVolume(context); // frames leave it alone while the bounds are valid
     const uint32_t switches = scene->render->switches;
     scene->SetDefaultMaterial(switches & RENDER_SWITCH_DEFAULTMATERIALS);
     if (switches & RENDER_SWITCH_CLIPPLANE)

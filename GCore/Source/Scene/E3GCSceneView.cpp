@@ -48,6 +48,27 @@ BOX3D FloorOf(const BOX3D& box, int floorPlane)
     return box;
 }
 
+// What a lens must see: the parts with some room around them, and the floor if something is shown
+// there. Answers how many boxes.
+int FindViewBoxes(const TSCENE3D& scene, BOX3D* boxes)
+{
+    constexpr float MARGIN = 0.55f; // of the size, to each side of the centre
+    boxes[0] = GridBox(Center(scene.bounds), Size(scene.bounds) * MARGIN);
+    const RENDER& render = *scene.render;
+    const bool hasFloor = render.gridMode != GRID_MODE_OFF ||
+                          render.switches & RENDER_SWITCH_AXIS || scene.dropShadow;
+    if (!hasFloor || scene.gridBox.IsEmpty())
+        return 1;
+    boxes[1] = FloorOf(scene.gridBox, scene.floorPlane);
+    return 2;
+}
+
+bool HasViewBoxes(const TSCENE3D& scene, const BOX3D* boxes, int count)
+{
+    return scene.sceneFlags & SCENE_FLAG_VIEWVOLUMEVALID && count == scene.viewBoxCount &&
+           std::equal(boxes, boxes + count, scene.viewBoxes);
+}
+
 e3_CAMERA* CameraOf(e3_NODE* node)
 {
     return node ? static_cast<e3_CAMERA*>(node->CastObject(e3_TYPE_CAMERA)) : nullptr;
@@ -76,18 +97,8 @@ void TSCENE3D::CalcViewVolume(e3_CONTEXT* context)
             bounds.Add(lines);
     }
 
-    constexpr float MARGIN = 0.55f; // of the size, to each side of the centre
-    freshViewBoxes[0] = GridBox(Center(bounds), Size(bounds) * MARGIN);
-    freshViewBoxCount = 1;
-    const bool hasFloor =
-        render->gridMode != GRID_MODE_OFF || render->switches & RENDER_SWITCH_AXIS || dropShadow;
-    if (hasFloor && !gridBox.IsEmpty())
-        freshViewBoxes[freshViewBoxCount++] = FloorOf(gridBox, floorPlane);
-
-    if (viewBoxCount != freshViewBoxCount ||
-        !std::equal(viewBoxes, viewBoxes + viewBoxCount, freshViewBoxes))
-        sceneFlags &= ~SCENE_FLAG_VIEWVOLUMEVALID;
-    if (sceneFlags & SCENE_FLAG_VIEWVOLUMEVALID)
+    freshViewBoxCount = FindViewBoxes(*this, freshViewBoxes);
+    if (HasViewBoxes(*this, freshViewBoxes, freshViewBoxCount))
         return;
     std::copy(std::begin(freshViewBoxes), std::end(freshViewBoxes), viewBoxes);
     viewBoxCount = freshViewBoxCount;
@@ -157,13 +168,13 @@ void TSCENE3D::CheckLens(e3_VIEWPORT* viewport, e3_CONTEXT* context)
         viewport = activeViewport;
     if (!viewport)
         return;
-    if (!boundsValid)
+    BOX3D wanted[std::size(viewBoxes)]; // bounds may have been renewed without them
+    if (!boundsValid || !HasViewBoxes(*this, wanted, FindViewBoxes(*this, wanted)))
         CalcViewVolume(context);
     if (viewport->lensValid)
         return;
-    const e3_CAMERA* const camera = CameraOf(viewport->cameraNode);
-    if (viewport->lens && camera &&
-        viewport->lens->IsOrtho() != const_cast<e3_CAMERA*>(camera)->IsOrtho())
+    e3_CAMERA* const camera = CameraOf(viewport->cameraNode);
+    if (viewport->lens && camera && viewport->lens->IsOrtho() != camera->IsOrtho())
         viewport->lens.reset();
     if (!viewport->lens)
         viewport->lens = NewLens(viewport->cameraNode);

@@ -268,7 +268,9 @@ void CAMERATRANSFORM::FitDistances(e3_CONTEXT* context)
         const BOX3D& bounds = extent.Bounds();
         nearDistance = bounds.min.z;
         farDistance = bounds.max.z;
-        const double across = std::max(bounds.max.x - bounds.min.x, bounds.max.y - bounds.min.y);
+        double across = std::max(bounds.max.x - bounds.min.x, bounds.max.y - bounds.min.y);
+        if (across == 0) // a single point, or nothing yet
+            across = farDistance;
         if (farDistance - nearDistance < across / 10) { // a flat scene
             farDistance += across / 20;
             nearDistance -= across / 20;

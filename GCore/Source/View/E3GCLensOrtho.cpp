@@ -32,8 +32,7 @@ void OLENS::Compute(e3_NODE* node, e3_CONTEXT* context)
 
     if (nearDistance == farDistance)
         farDistance += 10;
-    depthFactor = static_cast<float>(
-        depthScale / (static_cast<float>(farDistance) - static_cast<float>(nearDistance)));
+    depthFactor = static_cast<float>(depthScale / (farDistance - nearDistance));
     depthBias = static_cast<float>(depthOffset - nearDistance * depthFactor);
 
     const float unit = floatScreen ? 1 : FIXEDPOINT;

@@ -34,8 +34,7 @@ void PLENS::Compute(e3_NODE* node, e3_CONTEXT* context)
 
     if (nearDistance == farDistance)
         farDistance += 10;
-    depthFactor = static_cast<float>(
-        depthScale / (static_cast<float>(1 / farDistance) - static_cast<float>(1 / nearDistance)));
+    depthFactor = static_cast<float>(depthScale / (1 / farDistance - 1 / nearDistance));
     depthBias = static_cast<float>(depthOffset - depthFactor / nearDistance);
 
     const float unit = floatScreen ? 1 : FIXEDPOINT;
