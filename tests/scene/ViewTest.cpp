@@ -161,6 +161,28 @@ TEST_F(View, MovesAsAPersonDrags)
     EXPECT_FALSE(scene->ChangeView(nullptr, 11, 1, 1));
 }
 
+TEST_F(View, FindsBackHoweverFarAPersonZooms)
+{
+    const POINT3D away(1000, 1000, 1000); // where floats are coarse
+    MATRIX3D matrix;
+    matrix.SetTranslate(away);
+    part->SetMatrix(&matrix, false);
+    for (const bool isOrtho : {false, true}) {
+        Camera()->SetOrtho(isOrtho);
+        scene->Zoom(viewport, nullptr);
+        Refresh();
+        const _point3d direction = (eye - target).Normalize(), roll = (up - eye).Normalize();
+        for (const float factor : {1 / 3.0f, 3.0f})
+            for (int i = 0; i < 400; ++i)
+                scene->ChangeView(nullptr, VIEW_ZOOM, i < 200 ? factor : 1 / factor, 0);
+        Refresh();
+        ExpectNear(target, away, 1e-3);
+        ExpectNear((eye - target).Normalize(), direction, 0.01);
+        ExpectNear((up - eye).Normalize(), roll, 0.05);
+        EXPECT_TRUE(std::isnormal(viewport->lens->focalLength));
+    }
+}
+
 TEST_F(View, HearsWhenItsCameraMovesAndForgetsItWhenItEnds)
 {
     viewport->lensValid = true;

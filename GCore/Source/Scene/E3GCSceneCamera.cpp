@@ -25,7 +25,7 @@ class VIEWCHANGE
 {
 public:
     VIEWCHANGE(TSCENE3D& scene, e3_VIEWPORT& viewport)
-        : node(viewport.cameraNode),
+        : node(e3Share<e3_NODE>(viewport.cameraNode)),
           camera(static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA))), scene(scene),
           lens(*viewport.lens)
     {
@@ -62,21 +62,29 @@ public:
     // False when nothing has changed.
     bool Zoom(float factor)
     {
+        constexpr float SMALLEST = 1e-18f, LARGEST = 1e18f; // their squares are floats still
         if (camera->IsOrtho()) {
             float before = 0;
             camera->GetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&before),
                              e3_VALUE_FLOAT);
             float after = before / factor;
+            if (!(after > SMALLEST && after < LARGEST))
+                return false;
             camera->SetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&after),
                              e3_VALUE_FLOAT);
             return after != before;
         }
+        // Floats hold the points: nearer, the direction of view would be lost, and farther, the
+        // roll.
+        constexpr double NEAREST = 1e-4, FARTHEST = 1e6;
         const _point3d distance = eye - target;
-        if (distance.Length() == 0)
+        const double length = distance.Length() * factor;
+        if (length == 0 || (factor < 1 && length < NEAREST * target.Length()) ||
+            (factor > 1 && length > FARTHEST * (up - eye).Length()))
             return false;
+        const _point3d moved = target + distance * factor;
         MATRIX3D toNode;
         toNode.Invert(world);
-        const _point3d moved = target + distance * factor;
         const POINT3D newUp(toNode.PointTransform(up + (moved - eye)));
         const POINT3D newEye(toNode.PointTransform(moved));
         camera->SetUp(&newUp);
@@ -127,8 +135,8 @@ public:
                  -x / PIXELS);
     }
 
-    e3_NODE* const node;
-    CAMERA3D* const camera; // or null
+    const e3_PTR<e3_NODE> node; // whoever hears of the movement may remove it
+    CAMERA3D* const camera;     // or null
     _point3d eye, target, up;
 
 private:
@@ -174,11 +182,11 @@ bool TSCENE3D::GetCameraPoints(e3_NODE* node, POINT3D& eye, POINT3D& target, POI
                                MATRIX3D* matrix)
 {
     _point3d preciseEye, preciseTarget, preciseUp;
-    GetCameraPoints(node, preciseEye, preciseTarget, preciseUp, matrix);
+    const bool isDone = GetCameraPoints(node, preciseEye, preciseTarget, preciseUp, matrix);
     eye = POINT3D(preciseEye);
     target = POINT3D(preciseTarget);
     up = POINT3D(preciseUp);
-    return true;
+    return isDone;
 }
 
 e3_NODE* TSCENE3D::GetActiveCamera()
@@ -224,6 +232,8 @@ void TSCENE3D::MakeDefaultCamera(e3_NODE* node, CAMERA3D* camera)
         return;
     }
     camera->MakeDefault();
+    if (!boundsValid)
+        CalcViewVolume(nullptr);
     const BOX3D& box = bounds.IsEmpty() ? gridBox : bounds;
     if (box.IsEmpty())
         return;
@@ -290,12 +300,12 @@ bool TSCENE3D::ChangeView(e3_VIEWPORT* viewport, int operation, float a, float b
 {
     if (!viewport)
         viewport = activeViewport;
-    if (!viewport || !viewport->cameraNode || !viewport->lens)
+    if (!viewport || !viewport->cameraNode || !std::isfinite(a) || !std::isfinite(b))
         return false;
+    const e3_PTR<e3_VIEWPORT> kept = e3Share(viewport);
     StopAllBKTasks();
+    CheckLens(viewport, nullptr); // there may have been movements since the last frame
     VIEWCHANGE change(*this, *viewport);
-    if (!std::isfinite(a) || !std::isfinite(b))
-        return false;
     bool hasChanged = true;
     switch (operation) {
     case VIEW_TILT:

@@ -86,9 +86,9 @@ bool TSCENE3D::Zoom(e3_VIEWPORT* viewport, e3_ZOOM* request)
                          : static_cast<int>((request->flags & e3_ZOOM_VIEWMASK) / e3_ZOOM_VIEW);
     const bool isStandard = view >= 1 && view <= LASTVIEW;
     const bool hasAngles = request->flags & e3_ZOOM_ANGLES;
-    const bool keepsDirection = !hasAngles && !isStandard &&
-                                (request->flags & e3_ZOOM_KEEPDIRECTION ||
-                                 !(request->flags & e3_ZOOM_NOVIEW));
+    const bool keepsDirection =
+        !hasAngles && !isStandard &&
+        (request->flags & e3_ZOOM_KEEPDIRECTION || !(request->flags & e3_ZOOM_NOVIEW));
     _point3d eye, target, up;
     GetCameraPoints(cameraNode, eye, target, up, nullptr);
     if (!(request->flags & e3_ZOOM_KEEPDIRECTION))
