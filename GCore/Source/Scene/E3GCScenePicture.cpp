@@ -136,9 +136,9 @@ bool SaveBMP(TSCENE3D* scene, e3_BMPEXPORT* request, e3_CONTEXT* context)
         scene->SetViewSize(view.get(), request->width * scale, request->height * scale, true);
         if (old && old->background)
             driver->SetBkImage(old->background);
-        isPainted = scene->Render(view.get(), nullptr, nullptr, context,
-                                  SCENE_RENDER_FORCE | SCENE_RENDER_LOCKED) == 1 &&
-                    TakeFrame(*driver, *request->picture, isDouble);
+        isPainted =
+            scene->Render(view.get(), nullptr, nullptr, context, SCENE_RENDER_LOCKED) == 1 &&
+            TakeFrame(*driver, *request->picture, isDouble);
         scene->sceneFlags &= ~SCENE_FLAG_DOUBLESIZE;
         view->driver = nullptr;
         RemoveDriver(driver, false);
@@ -152,10 +152,9 @@ bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT* request, e3_CONTEXT* context)
 {
     if (request->size != sizeof(e3_BMPEXPORT) || !request->width || !request->height)
         return false;
-    e3_VIEWPORT* const active = activeViewport;
     e3_VIEWPORT* temporary = nullptr;
     if (!request->viewport)
-        request->viewport = active;
+        request->viewport = activeViewport;
     if (!request->viewport)
         request->viewport = temporary = CreateViewport(nullptr, 32, 32, e3_VIEWPORT_MODEL);
     if (request->viewport->mode != e3_VIEWPORT_MODEL)
@@ -175,8 +174,8 @@ bool TSCENE3D::GetThumbnailImage(e3_BMPEXPORT* request, e3_CONTEXT* context)
         DeleteViewport(temporary, false);
         if (camera)
             RemoveChild(camera.get());
+        activeViewport = nullptr; // as before, also if there are views of other kinds
     }
-    activeViewport = active;
     return isPainted;
 }
 
