@@ -65,14 +65,12 @@ RVertex Mix(const RVertex& a, const RVertex& b, float share)
 // Cuts away the corners whose code has the plane's bit. False when too little remains.
 bool CutPolygon(e3_LENS& lens, RVertex* corners, int& count, const CUTPLANE& cut)
 {
-    RVertex result[MAXCUTVERTICES];
+    RVertex result[2 * MAXCUTVERTICES]; // a corner and the cut behind it
     int kept = 0;
     for (int i = 0; i < count; ++i) {
         const RVertex& corner = corners[i];
         const RVertex& next = corners[i + 1 < count ? i + 1 : 0];
         const bool isOutside = corner.clip & cut.bit;
-        if (kept + 2 > MAXCUTVERTICES)
-            return false;
         if (!isOutside)
             result[kept++] = corner;
         if (isOutside == static_cast<bool>(next.clip & cut.bit))
@@ -90,9 +88,11 @@ bool CutPolygon(e3_LENS& lens, RVertex* corners, int& count, const CUTPLANE& cut
         if (isOutside)
             made.clip |= corner.clip & CLIP_CALLER;
     }
+    if (kept < 3 || kept > MAXCUTVERTICES)
+        return false;
     std::copy_n(result, kept, corners);
     count = kept;
-    return count > 2;
+    return true;
 }
 
 } // namespace
