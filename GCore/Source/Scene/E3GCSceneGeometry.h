@@ -2,9 +2,15 @@
 // service object.
 #pragma once
 
-#include "Math/E3GCPoint.h"
+#include <algorithm>
+
+#include "Math/E3GCBox.h"
 
 struct ANGLEAXISex;
+
+inline POINT3D Size(const BOX3D& box) { return box.IsEmpty() ? POINT3D() : box.max - box.min; }
+
+inline float Largest(const POINT3D& size) { return std::max({size.x, size.y, size.z}); }
 
 // Corner k takes x from max when bit 0 of k is set, y for bit 1, z for bit 2.
 void GetBoundPoints(const POINT3D* min, const POINT3D* max, POINT3D* corners);

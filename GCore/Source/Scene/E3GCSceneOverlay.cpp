@@ -22,10 +22,6 @@
 namespace
 {
 
-POINT3D Size(const BOX3D& box) { return box.IsEmpty() ? POINT3D() : box.max - box.min; }
-
-float Largest(const POINT3D& size) { return std::max({size.x, size.y, size.z}); }
-
 // The plane of the floor: the second axis of its square (the first is x), and its height a little
 // outside of the box, so that it never cuts the model.
 struct FLOORPLANE {
@@ -103,10 +99,12 @@ void TSCENE3D::PaintGrid(e3_VIEWPORT* viewport, int mode)
 // Beside the corner of the grid.
 void TSCENE3D::PaintAxis(e3_VIEWPORT* viewport)
 {
+    if (gridBox.IsEmpty())
+        return;
     const POINT3D size = Size(gridBox);
     MATRIX3D place;
     FLOORPLANE floor;
-    if (floorPlane < 6 && GetFloor(gridBox, floorPlane, 0, floor)) {
+    if (GetFloor(gridBox, floorPlane, 0, floor)) {
         const float x = size.x, y = size[floor.across], side = std::max(x, y);
         const float gap = (side - side / 1.2f) * 0.5f;
         GetFloor(gridBox, floorPlane, 0.004f * side, floor);

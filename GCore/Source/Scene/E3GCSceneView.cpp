@@ -8,6 +8,7 @@
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
@@ -19,11 +20,7 @@
 namespace
 {
 
-POINT3D Size(const BOX3D& box) { return box.IsEmpty() ? POINT3D() : box.max - box.min; }
-
 POINT3D Center(const BOX3D& box) { return box.IsEmpty() ? POINT3D() : (box.min + box.max) / 2; }
-
-float Largest(const POINT3D& size) { return std::max({size.x, size.y, size.z}); }
 
 BOX3D GridBox(const POINT3D& center, const POINT3D& halfSize)
 {
@@ -73,6 +70,8 @@ e3_CAMERA* CameraOf(e3_NODE* node)
 {
     return node ? static_cast<e3_CAMERA*>(node->CastObject(e3_TYPE_CAMERA)) : nullptr;
 }
+
+e3_LENS* LensOf(e3_VIEWPORT* viewport) { return viewport ? viewport->lens.get() : nullptr; }
 
 e3_PTR<CAMERATRANSFORM> NewLens(e3_NODE* cameraNode)
 {
@@ -229,7 +228,9 @@ e3_LENS* TSCENE3D::CreateLens(e3_NODE* cameraNode, int width, int height)
 
 bool TSCENE3D::ProjectLine(e3_VIEWPORT* viewport, POINT3D* a, POINT3D* b)
 {
-    e3_LENS* const lens = viewport->lens;
+    e3_LENS* const lens = LensOf(viewport ? viewport : activeViewport);
+    if (!lens)
+        return false;
     RVert ends[2];
     const int outside = lens->WorldToCameraAndClip(a, &ends[0], 1, sizeof(RVert)) |
                         lens->WorldToCameraAndClip(b, &ends[1], 1, sizeof(RVert));
@@ -245,9 +246,9 @@ int TSCENE3D::ProjectFace(e3_VIEWPORT* viewport, POINT3D* points, POINT3D* point
                           POINT2D* uvs, int count)
 {
     constexpr int MOST = 4;
-    if (count < 3 || count > MOST)
+    e3_LENS* const lens = LensOf(viewport ? viewport : activeViewport);
+    if (!lens || count < 3 || count > MOST)
         return 0;
-    e3_LENS* const lens = viewport->lens;
     RVertex corners[MOST], shown[CLIP_MAXVERTICES];
     RVertex* polygon[MOST];
     for (int i = 0; i < count; ++i) {

@@ -8,6 +8,7 @@
 #include "Math/E3GCBox.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCHitTest.h"
 
 #include <algorithm>
@@ -20,12 +21,6 @@ namespace
 // An automatic near distance is never less than this share of the far one: depths would get coarse.
 constexpr double NEARSHARE = 1.0 / 100;
 
-POINT3D Corner(const BOX3D& box, int k)
-{
-    return {k & 1 ? box.max.x : box.min.x, k & 2 ? box.max.y : box.min.y,
-            k & 4 ? box.max.z : box.min.z};
-}
-
 // What the view must hold, in camera space. Boxes behind the eye don't count.
 class EXTENT
 {
@@ -34,13 +29,11 @@ public:
 
     void Include(const BOX3D& box)
     {
-        const matrix3d toCamera(worldToCamera);
+        POINT3D corners[8];
+        GetBoundPoints(&box.min, &box.max, corners);
         BOX3D seen;
-        for (int k = 0; k < 8; ++k) {
-            POINT3D corner;
-            toCamera.p_Transform(Corner(box, k), corner);
-            seen.Add(corner);
-        }
+        for (const POINT3D& corner : corners)
+            seen.Add(worldToCamera.PointTransform(corner));
         const bool isInFront = seen.max.z > 0;
         if (bounds.max.z > 0) {
             if (isInFront)
@@ -114,8 +107,7 @@ int CAMERATRANSFORM::ClipPoints(const MATRIX3D* matrix, const POINT3D* points, i
 int CAMERATRANSFORM::Clip(const MATRIX3D* matrix, const BOX3D& box)
 {
     POINT3D corners[8];
-    for (int k = 0; k < 8; ++k)
-        corners[k] = Corner(box, k);
+    GetBoundPoints(&box.min, &box.max, corners);
     return ClipPoints(matrix, corners, 8);
 }
 
