@@ -3,6 +3,7 @@
 #include "View/E3GCLens.h"
 
 #include "common/Saturate.h"
+#include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCLight.h"
 #include "Math/E3GCBox.h"
@@ -50,19 +51,17 @@ private:
     BOX3D bounds;
 };
 
-// Icons of cameras and lights are drawn outside of the scene's own bounds.
-int CamLightBounds(e3_NODE* node, const MATRIX3D* object, const MATRIX3D*, e3_WORD user)
+// Cameras and lights have icons, which are drawn outside of the scene's own bounds.
+bool GetIconBounds(e3_NODE* node, BOX3D& box)
 {
-    BOX3D icon;
-    bool hasIcon = false;
-    if (auto* camera = static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA)))
-        hasIcon = !(node->flags & e3_FLAG_AUXILIARY) &&
-                  node->scene->GetCameraBounds(object, camera, icon);
-    else if (auto* light = static_cast<LIGHT3D*>(node->CastObject(e3_TYPE_LIGHT)))
-        hasIcon = node->scene->GetLightBounds(object, light, icon);
-    if (hasIcon)
-        reinterpret_cast<EXTENT*>(user)->Include(icon);
-    return 1;
+    auto* const camera = static_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA));
+    auto* const light = static_cast<LIGHT3D*>(node->CastObject(e3_TYPE_LIGHT));
+    if (!light && (!camera || node->flags & e3_FLAG_AUXILIARY))
+        return false;
+    MATRIX3D world;
+    node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+    return camera ? node->scene->GetCameraBounds(&world, camera, box)
+                  : node->scene->GetLightBounds(&world, light, box);
 }
 
 // Collects the outcodes of points into a clip result.
@@ -248,7 +247,9 @@ void CAMERATRANSFORM::FitDistances(e3_CONTEXT* context)
         for (int i = 0; i < scene->viewBoxCount; ++i)
             extent.Include(scene->viewBoxes[i]);
         if (scene->render->switches & RENDER_SWITCH_LIGHTS)
-            scene->EnumEx(0, nullptr, CamLightBounds, reinterpret_cast<e3_WORD>(&extent));
+            for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList))
+                if (BOX3D icon; GetIconBounds(node, icon))
+                    extent.Include(icon);
         if (e3_NODE* plane = scene->clipPlaneNode; plane && plane->object) {
             MATRIX3D world;
             plane->GetWorldMatrix(&world, e3_WORLD_EXTRA);
