@@ -94,6 +94,19 @@ TEST_F(ScenePick, ReachesAsFarOnTheScreenAsItIsTold)
         view->lens->ViewToWorld(beside);
         EXPECT_NEAR(pick.tolerance, beside.Length(), 1e-4) << isOrtho;
     }
+
+    // From the middle itself, where a pixel has no size.
+    auto* const camera = static_cast<CAMERA3D*>(view->cameraNode->object.get());
+    const POINT3D eye, target(1, 0, 0), above(0, 0, 1);
+    camera->SetOrg(&eye);
+    camera->SetTarget(&target);
+    camera->SetUp(&above);
+    camera->SetOrtho(false);
+    scene->UpdateScreen(SCREEN_VIEWCHANGED, view);
+    pick.tolerance = 20;
+    scene->GetObjectFromPoint(&pick);
+    EXPECT_GT(pick.tolerance, 0.01);
+    EXPECT_LT(pick.tolerance, 0.1);
 }
 
 TEST_F(ScenePick, MeasuresTheDepthOfALineUnderThePointer)

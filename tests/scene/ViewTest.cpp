@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numbers>
 
@@ -180,6 +181,35 @@ TEST_F(View, FindsBackHoweverFarAPersonZooms)
         ExpectNear((eye - target).Normalize(), direction, 0.01);
         ExpectNear((up - eye).Normalize(), roll, 0.05);
         EXPECT_TRUE(std::isnormal(viewport->lens->focalLength));
+    }
+}
+
+TEST_F(View, MayLoseAnythingToAListenerWhileItMoves)
+{
+    class LISTENER : public e3_REFTARGET
+    {
+    public:
+        void DeleteThis() override {}
+        const char* GetInterfaceName() override { return "listener"; }
+        int OnNotify(e3_REFSOURCE*, uint32_t message, e3_WORD) override
+        {
+            if (message == e3_MSG_MATRIX && remove)
+                std::exchange(remove, nullptr)();
+            return 0;
+        }
+        std::function<void()> remove;
+    } listener;
+    e3_NODE* const followed = scene->CreateChild(0, nullptr, nullptr);
+    e3_NODE* const cameraNode = viewport->cameraNode;
+    Camera()->SetTargetNode(followed);
+    cameraNode->AddRefTarget(&listener);
+    for (const std::function<void()>& remove :
+         {std::function<void()>([&] { scene->RemoveChild(followed); }),
+          std::function<void()>([&] { scene->RemoveChild(cameraNode); }),
+          std::function<void()>([&] { scene->DeleteViewport(viewport, true); })}) {
+        listener.remove = remove;
+        EXPECT_TRUE(scene->ChangeView(nullptr, VIEW_PAN, 10, 10));
+        EXPECT_FALSE(listener.remove);
     }
 }
 

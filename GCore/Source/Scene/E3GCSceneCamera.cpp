@@ -107,7 +107,7 @@ public:
             (target - eye).Length() * (lens.floatScreen ? 1 : 256) / lens.focalLength;
         _point3d offset;
         lens.viewMatrixInverse.v_Transform(_point3d(x * unit, y * unit, 0), offset);
-        e3_NODE* const followed = camera ? camera->GetTargetNode() : nullptr;
+        const e3_PTR<e3_NODE> followed = e3Share(camera ? camera->GetTargetNode() : nullptr);
         Move(offset);
         if (followed) {
             MATRIX3D matrix;

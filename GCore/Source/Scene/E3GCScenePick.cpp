@@ -8,6 +8,7 @@
 #include "View/E3GCViewport.h"
 #include "View/E3GCWidget.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -24,14 +25,19 @@ e3_NODE* GroupOf(e3_NODE* node)
     return group;
 }
 
-// The world length of so many pixels where the ray passes the middle of the scene.
+// The world length of so many pixels where the ray passes the middle of the scene. From inside,
+// the middle may lie anywhere, and what is seen lies around it.
 float WorldTolerance(const TSCENE3D& scene, const e3_HITTEST& pick)
 {
     const BOX3D& box = scene.bounds;
     if (box.IsEmpty())
         return pick.tolerance;
-    const _point3d center = (box.min + box.max) / 2;
-    const double along = Dot(center - pick.ray.origin, pick.ray.direction);
+    const _point3d half = (box.max - box.min) / 2;
+    const _point3d toCenter = (box.min + box.max) / 2 - pick.ray.origin;
+    const bool isInside = std::abs(toCenter.x) <= half.x && std::abs(toCenter.y) <= half.y &&
+                          std::abs(toCenter.z) <= half.z;
+    const double along =
+        std::max(Dot(toCenter, pick.ray.direction), isInside ? half.Length() / 2 : 0);
     const POINT3D nearest(pick.ray.origin + pick.ray.direction * along);
     return TSCENE3D::CalcWidgetScaleFactor(pick.viewport, nearest, pick.tolerance);
 }
