@@ -287,6 +287,17 @@ TEST_F(View, SeesTheGridToo)
     EXPECT_NEAR(scene->gridBox.max.x - scene->gridBox.min.x, 0.2, 1e-6);
 }
 
+TEST_F(View, ShowsTheSameWindowThroughAnotherKindOfCamera)
+{
+    viewport->lens->windowActive = true;
+    viewport->lens->windowOffsetX = 0.5f;
+    Camera()->SetOrtho(true);
+    scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+    Refresh();
+    EXPECT_TRUE(viewport->lens->IsOrtho());
+    EXPECT_EQ(viewport->lens->centerX, 300 * 256);
+}
+
 TEST_F(View, SeesANewPartWhoeverAskedForTheBoundsBefore)
 {
     const e3_PTR<TestObject> box(new TestObject(e3_TYPE_RENDERABLE, {{9, 9, 9}, {99, 99, 99}}));

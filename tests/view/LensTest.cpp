@@ -300,16 +300,36 @@ TEST_F(Lens, KeepsItsLastViewWithoutACamera)
 
 TEST_F(Lens, ShowsAWindowOfALargerView)
 {
-    perspective.windowActive = true;
-    perspective.windowOffsetX = 0.5f;
-    perspective.windowOffsetY = -0.25f;
-    perspective.windowScaleX = 2;
-    for (const bool floatScreen : {true, false}) {
-        Compute(perspective, floatScreen);
-        POINT3D shown;
-        perspective.WorldToView(shown);
-        EXPECT_FLOAT_EQ(shown.x, 300);
-        EXPECT_FLOAT_EQ(shown.y, 75);
+    for (CAMERATRANSFORM* const lens : {static_cast<CAMERATRANSFORM*>(&perspective),
+                                        static_cast<CAMERATRANSFORM*>(&orthographic)}) {
+        lens->windowActive = true;
+        lens->windowOffsetX = 0.5f;
+        lens->windowOffsetY = -0.25f;
+        lens->windowScaleX = 2;
+        for (const bool floatScreen : {true, false}) {
+            Compute(*lens, floatScreen);
+            POINT3D shown;
+            lens->WorldToView(shown);
+            EXPECT_FLOAT_EQ(shown.x, 300);
+            EXPECT_FLOAT_EQ(shown.y, 75);
+
+            // What lies outside of the window isn't seen.
+            const struct {
+                float x, y;
+                int code;
+            } cases[] = {{1, 1, 0},
+                         {399, 199, 0},
+                         {-1, 100, CLIP_SIDE0},
+                         {401, 1, CLIP_SIDE1},
+                         {1, -1, CLIP_SIDE2},
+                         {1, 201, CLIP_SIDE3}};
+            for (const auto& test : cases) {
+                POINT3D place(test.x, test.y, shown.z);
+                lens->ViewToWorld(place);
+                lens->WorldToCamera(&place, &place);
+                EXPECT_EQ(lens->Clip(place), test.code) << test.x << ", " << test.y;
+            }
+        }
     }
 }
 

@@ -173,10 +173,12 @@ void TSCENE3D::CheckLens(e3_VIEWPORT* viewport, e3_CONTEXT* context)
     if (viewport->lensValid)
         return;
     e3_CAMERA* const camera = CameraOf(viewport->cameraNode);
-    if (viewport->lens && camera && viewport->lens->IsOrtho() != camera->IsOrtho())
-        viewport->lens.reset();
-    if (!viewport->lens)
+    const e3_PTR<CAMERATRANSFORM> before = viewport->lens;
+    if (!before || (camera && before->IsOrtho() != camera->IsOrtho())) {
         viewport->lens = NewLens(viewport->cameraNode);
+        if (before)
+            viewport->lens->ShowSameWindow(*before);
+    }
     CalcLens(viewport, context);
     viewport->lensValid = true;
     viewport->dirty |= e3_DIRTY_VIEW;

@@ -282,6 +282,39 @@ void CAMERATRANSFORM::FitDistances(e3_CONTEXT* context)
         nearClip = static_cast<float>(nearDistance);
 }
 
+void CAMERATRANSFORM::SetProjection(double pixels)
+{
+    const float unit = floatScreen ? 1 : FIXEDPOINT;
+    focalLength = static_cast<float>(pixels) * unit;
+    centerX = width * 0.5f * unit;
+    centerY = height * 0.5f * unit;
+    if (windowActive) {
+        centerX += windowOffsetX * width * 0.5f * unit;
+        centerY += windowOffsetY * height * 0.5f * unit;
+        focalLength *= windowScaleX;
+    }
+
+    // What the edges of the screen show, at depth 1 or, when orthographic, everywhere.
+    const float left = centerX / focalLength, right = width * unit / focalLength - left;
+    const float top = centerY / focalLength, bottom = height * unit / focalLength - top;
+    const auto plane = [this](float x, float y, float edge) {
+        return IsOrtho() ? PLANE3D{{x, y, 0}, edge} : PLANE3D{POINT3D(x, y, edge).Normalize()};
+    };
+    sidePlanes[0] = plane(1, 0, left);
+    sidePlanes[1] = plane(-1, 0, right);
+    sidePlanes[2] = plane(0, 1, top);
+    sidePlanes[3] = plane(0, -1, bottom);
+}
+
+void CAMERATRANSFORM::ShowSameWindow(const CAMERATRANSFORM& other)
+{
+    windowActive = other.windowActive;
+    windowOffsetX = other.windowOffsetX;
+    windowOffsetY = other.windowOffsetY;
+    windowScaleX = other.windowScaleX;
+    windowScaleY = other.windowScaleY;
+}
+
 void CAMERATRANSFORM::Store(RVert& record, const POINT3D& projected) const
 {
     if (floatScreen) {

@@ -139,6 +139,8 @@ public:
     // Takes userPlane from the scene's clip-plane node and answers it.
     const PLANE3D* CalcClipPlane(TSCENE3D* scene);
 
+    void ShowSameWindow(const CAMERATRANSFORM& other);
+
     double depthScale = 1;
     double depthOffset = 0;
     float farClip = 1; // distances from the eye
@@ -175,6 +177,9 @@ protected:
 
     // How far beside the pick point a line is still hit: pixels in x and in y.
     static constexpr float LINETOLERANCE = 2.5f;
+
+    // Places the optical axis, and makes a world unit so many pixels large.
+    void SetProjection(double pixels);
 
     // Writes a projected point into a record, as floats or as whole numbers like the screen's mode.
     void Store(RVert& record, const POINT3D& projected) const;
@@ -235,8 +240,6 @@ public:
     void Compute(e3_NODE* node, e3_CONTEXT* context) override;
 
     double pickTolerance = 0; // the distance in the world within which a line is hit
-    float halfWidth = 0;      // of the view, in world units
-    float halfHeight = 0;
     MATRIX3D worldToScreen;
     MATRIX3D screenToWorld;
     MATRIX3D cameraToScreen;

@@ -22,23 +22,13 @@ void OLENS::Compute(e3_NODE* node, e3_CONTEXT* context)
     camera->GetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&zoom), e3_VALUE_FLOAT);
     if (zoom > 0)
         scale *= zoom;
-    key.hfov2 = key.vfov2 = static_cast<float>(scale);
-    halfWidth = static_cast<float>(midX / scale);
-    halfHeight = static_cast<float>(midY / scale);
-    sidePlanes[0] = {{1, 0, 0}, halfWidth};
-    sidePlanes[1] = {{-1, 0, 0}, halfWidth};
-    sidePlanes[2] = {{0, 1, 0}, halfHeight};
-    sidePlanes[3] = {{0, -1, 0}, halfHeight};
+    SetProjection(scale);
+    key.hfov2 = key.vfov2 = focalLength / (floatScreen ? 1 : FIXEDPOINT);
 
     if (nearDistance == farDistance)
         farDistance += 10;
     depthFactor = static_cast<float>(depthScale / (farDistance - nearDistance));
     depthBias = static_cast<float>(depthOffset - nearDistance * depthFactor);
-
-    const float unit = floatScreen ? 1 : FIXEDPOINT;
-    focalLength = static_cast<float>(scale) * unit;
-    centerX = static_cast<float>(midX) * unit;
-    centerY = static_cast<float>(midY) * unit;
     cameraToScreen.SetScale({focalLength, focalLength, depthFactor});
     cameraToScreen.MoveTo({centerX, centerY, depthBias});
     worldToScreen.SetMul(worldToCamera, cameraToScreen);

@@ -25,27 +25,12 @@ void PLENS::Compute(e3_NODE* node, e3_CONTEXT* context)
     vfov2D = atan(halfHeight / distance);
     key.hfov2 = static_cast<float>(hfov2D);
     key.vfov2 = static_cast<float>(vfov2D);
-    const float ch = static_cast<float>(cos(hfov2D)), sh = static_cast<float>(sin(hfov2D));
-    const float cv = static_cast<float>(cos(vfov2D)), sv = static_cast<float>(sin(vfov2D));
-    sidePlanes[0] = {{ch, 0, sh}};
-    sidePlanes[1] = {{-ch, 0, sh}};
-    sidePlanes[2] = {{0, cv, sv}};
-    sidePlanes[3] = {{0, -cv, sv}};
+    SetProjection(distance);
 
     if (nearDistance == farDistance)
         farDistance += 10;
     depthFactor = static_cast<float>(depthScale / (1 / farDistance - 1 / nearDistance));
     depthBias = static_cast<float>(depthOffset - depthFactor / nearDistance);
-
-    const float unit = floatScreen ? 1 : FIXEDPOINT;
-    focalLength = static_cast<float>(distance) * unit;
-    centerX = width * 0.5f * unit;
-    centerY = height * 0.5f * unit;
-    if (windowActive) {
-        centerX += windowOffsetX * width * 0.5f * unit;
-        centerY += windowOffsetY * height * 0.5f * unit;
-        focalLength *= windowScaleX;
-    }
     if (node->scene->clipPlaneNode)
         CalcClipPlane(node->scene);
 }
