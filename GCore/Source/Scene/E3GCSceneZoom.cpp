@@ -75,7 +75,7 @@ bool TSCENE3D::Zoom(e3_VIEWPORT* viewport, e3_ZOOM* request)
     BOX3D box = BoundsToZoom(*request);
     if (!camera || box.IsEmpty())
         return false;
-    if (!isBestFit && std::isfinite(request->scale) && request->scale > 0) {
+    if (!isBestFit && std::isfinite(request->scale) && request->scale > 0 && request->scale != 1) {
         const POINT3D center = (box.min + box.max) / 2,
                       half = (box.max - box.min) / (2 * request->scale);
         box = {center - half, center + half};
