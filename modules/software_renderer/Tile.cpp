@@ -318,12 +318,16 @@ void TILE::Blend()
         shader.Use(number);
         const SURFACE& surface = *shader.surface;
         Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
-            int set =
-                Signs((inside >= 0) & (depth <= (surface.isLine ? Nearness(at) : s.depth[at])));
+            const INT4 hit =
+                (inside >= 0) & (depth <= (surface.isLine ? Nearness(at) : s.depth[at]));
+            int set = Signs(hit);
             if (!set)
                 return;
             FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
                                      float(top + at / SIZE) + MIDDLES.y[set]);
+            // The triangles of a mesh come in any order: here an opaque one hides later ones.
+            if (color[3] > 254.5f)
+                s.depth[at] = hit & (depth < s.depth[at]) ? depth : s.depth[at];
             const float part = color[3] * (1 / 255.f);
             color[3] = 255;
             for (; set; set &= set - 1) {

@@ -255,6 +255,30 @@ TEST_F(SoftwareRenderer, CutsHolesWithAnOpacityMap)
     }
 }
 
+TEST_F(SoftwareRenderer, OpaquePartsOfATranslucentMeshHideTheRest)
+{
+    // A red face, and behind it a green one that comes later. Both might have holes.
+    const e3_PTR<TPicture> picture(new TPicture(2, 1, true));
+    constexpr uint32_t TEXELS[] = {0xFFFF0000, 0xFF00FF00}; // blue is lowest
+    memcpy(picture->GetScanLine(0), TEXELS, sizeof TEXELS);
+    picture->flags |= e3_PICTURE_USEALPHA;
+    MATERIAL3D* const material = scene->CreateMaterial(0);
+    material->emissive = {1, 1, 1};
+    scene->ReplaceTexture2(material, picture.get(), MAP_DIFFUSE);
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(
+        scene.get(),
+        {At(50, 20), At(50, 100), At(150, 60), At(50, 20, 7), At(50, 100, 7), At(150, 60, 7)},
+        {{0, 1, 2}, {3, 4, 5}});
+    mesh->CreateTPoints(6, false);
+    for (int i = 0; i < 6; ++i)
+        mesh->texpoints[i] = {i < 3 ? 0.25f : 0.75f, 0.5f};
+    mesh->CreateDefTFaces();
+    mesh->SetMaterial(material);
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(mesh.get());
+    EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
+    EXPECT_EQ(Pixel(80, 60) & 0xFFFFFF, RED);
+}
+
 TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
 {
     settings->lightScheme = LIGHT_SCHEME_CAD;
