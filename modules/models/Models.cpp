@@ -1,7 +1,9 @@
 // Formats of 3D models, over Assimp in a program of its own.
+#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Converter.h"
 #include "Foundation/E3GCModule.h"
@@ -106,20 +108,24 @@ bool Load(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* 
            fail("it is damaged");
 }
 
+// A full disk may show only when the bytes reach it.
 bool WriteAll(e3_STREAM* stream, std::span<const char> bytes)
 {
-    return bytes.size() <= INT32_MAX &&
-           stream->Write(bytes.data(), int(bytes.size())) == int(bytes.size());
+    if (bytes.size() > INT32_MAX ||
+        stream->Write(bytes.data(), int(bytes.size())) != int(bytes.size()))
+        return false;
+    stream->Flush();
+    return !stream->GetStatus();
 }
 
-// Some formats keep a part in files of their own, beside the model.
-bool WriteBeside(const std::filesystem::path& file, const MODELPICTURE& part)
+// Some formats keep a part in files of their own, beside the model. Older ones stay until Commit.
+e3_PTR<E3_FILESTREAM> WriteBeside(const std::filesystem::path& file, const MODELPICTURE& part)
 {
     const std::filesystem::path name = std::filesystem::path(part.name).filename();
-    const e3_PTR<e3_STREAM> stream(
-        e3_STREAM::CreateW(nullptr, e3Wide((file.parent_path() / name).c_str()).c_str(),
-                           E3_STREAM_FILE | E3_STREAM_WRITE));
-    return stream && WriteAll(stream, part.bytes);
+    e3_PTR<E3_FILESTREAM> stream(
+        new E3_FILESTREAM(e3Wide((file.parent_path() / name).c_str()).c_str(),
+                          E3_STREAM_FILE | E3_STREAM_WRITE | E3_STREAM_REPLACE));
+    return WriteAll(stream, part.bytes) ? std::move(stream) : nullptr;
 }
 
 bool Save(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
@@ -146,10 +152,14 @@ bool Save(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* 
     files.Pass(reader);
     if (!files.error.empty() || !reader.IsGood() || files.files.empty())
         return fail(files.error);
+    std::vector<e3_PTR<E3_FILESTREAM>> parts;
     for (size_t i = 1; i < files.files.size(); ++i)
-        if (file.empty() || !WriteBeside(file, files.files[i]))
+        if (file.empty() || !parts.emplace_back(WriteBeside(file, files.files[i])))
             return fail("a part of it has no place");
-    return WriteAll(stream, files.files[0].bytes) || fail("the disk is full");
+    if (!WriteAll(stream, files.files[0].bytes))
+        return fail("the disk is full");
+    return std::all_of(parts.begin(), parts.end(), [](auto& part) { return part->Commit(); }) ||
+           fail("a part of it has no place");
 }
 
 // A call doesn't say which format it means, so each has a function of its own.

@@ -71,6 +71,24 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
     }
 }
 
+using FullDisk = ModelTest;
+
+// The materials of an OBJ lie in a file of their own.
+TEST_F(FullDisk, LeavesTheOlderMaterialsOfAModel)
+{
+    const TempFolder folder;
+    folder.Write("model.mtl", "old");
+    std::filesystem::create_symlink("/dev/full", folder.File("model.obj"));
+    ASSERT_TRUE(Load("/usr/share/assimp/models/OBJ/box.obj"));
+    const e3_PTR<e3_STREAM> file(
+        new E3_FILESTREAM(folder.WideFile(L"model.obj").c_str(),
+                          E3_STREAM_FILE | E3_STREAM_WRITE | E3_STREAM_SILENT));
+    FILETYPE* const type = e3GetFileFormat_ByName(L"model.obj", nullptr);
+    EXPECT_FALSE(type->Func3d(E3_FORMATOP_SAVESCENE, file, scene, &context));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"the disk is full")));
+    EXPECT_EQ(folder.Read("model.mtl"), "old");
+}
+
 INSTANTIATE_TEST_SUITE_P(Formats, WrittenModel,
                          testing::Values(WRITECASE{"glb", 10, false}, WRITECASE{"dae", 10, true},
                                          WRITECASE{"obj", 10, false}, WRITECASE{"stl", 0, false},
