@@ -154,6 +154,8 @@ TEST_F(SavedScene, GivesTheSamePicture)
 TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
 {
     const e3_PTR<TSCENE3D> saved = MakeModel(), scene = MakeModel();
+    scene->SetNameW(L"mine");
+    saved->SetNameW(L"other");
     saved->SetParam(SCENE_PARAM_RENDERTYPE, RENDER_MODE_WIREFRAME, e3_VALUE_INT);
     saved->SetParam(SCENE_PARAM_COLOR, 0x4080FF, e3_VALUE_INT);
     scene->SetParam(SCENE_PARAM_CLIPPLANE, true, e3_VALUE_BOOL);
@@ -168,6 +170,7 @@ TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
         const e3_NODE* const loaded = scene->LoadObjectEx(stream, &context, LOF_MERGE, nullptr);
         ASSERT_TRUE(loaded);
         EXPECT_EQ(e3Narrow(loaded->name.GetBuffer()), "outer");
+        EXPECT_EQ(e3Narrow(scene->name.GetBuffer()), "mine");
         EXPECT_EQ(scene->render->renderType, RENDER_MODE_SOLID);
         EXPECT_NE(scene->GetColor(SCENE_COLOR_BACKGROUND), 0x4080FFu);
         EXPECT_TRUE(scene->GetParam(SCENE_PARAM_CLIPPLANE, 0, e3_VALUE_BOOL));
@@ -175,6 +178,42 @@ TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
         EXPECT_TRUE(placeAfter.Equal(place, 0));
         EXPECT_EQ(scene->activeViewport, view);
         EXPECT_EQ(scene->viewports->count, 1);
+    }
+}
+
+TEST_F(SavedScene, LeavesNothingInASceneWhenItIsStopped)
+{
+    class StoppedStream : public E3_MEMSTREAM
+    {
+    public:
+        StoppedStream(std::vector<uint8_t>& file, int end, e3_CONTEXT& reader)
+            : E3_MEMSTREAM(file.data(), static_cast<int>(file.size())), end(end), reader(reader)
+        {
+        }
+        int Read(void* buffer, int count) override
+        {
+            if (GetPos() >= end)
+                reader.Interrupt(e3_INTERRUPT_STOP);
+            return E3_MEMSTREAM::Read(buffer, count);
+        }
+
+    private:
+        const int end;
+        e3_CONTEXT& reader;
+    };
+    const e3_PTR<TSCENE3D> saved = MakeModel(), scene = MakeModel();
+    saved->SetNameW(L"other");
+    saved->SetParam(SCENE_PARAM_SHADOWRADIUS, 20, e3_VALUE_INT);
+    saved->AddRange(L"clip");
+    scene->SetNameW(L"mine");
+    std::vector<uint8_t> file = Save(saved);
+    const std::vector<uint8_t> before = Save(scene);
+    for (const int part : {1, 2, 3}) {
+        const int end = static_cast<int>(file.size()) * part / 4;
+        const e3_PTR<e3_STREAM> stream(new StoppedStream(file, end, context));
+        EXPECT_FALSE(scene->LoadObjectEx(stream, &context, LOF_MERGE, &IID_FT_SCENE));
+        context.interruptFlags = 0;
+        EXPECT_TRUE(Save(scene) == before) << part;
     }
 }
 

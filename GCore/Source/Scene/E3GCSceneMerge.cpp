@@ -1,6 +1,7 @@
 // Adding a file to a scene that shows something already. A merge lets the format's module fill an
 // empty scene, and puts the old content back in front of the new.
 #include "Animation/E3GCControl.h"
+#include "common/Meanwhile.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -52,10 +53,10 @@ void DropScene(e3_SCENE* scene, int firstMaterial)
 
 auto Values(TSCENE3D* scene)
 {
-    return std::tie(scene->constantAmbient, scene->constantLight, scene->lightScale,
-                    scene->unitScale, scene->value1068, scene->gridBox, scene->time,
-                    scene->fileKind, scene->fileType, scene->formatName, scene->loaderNote,
-                    scene->driverName, scene->activeViewport);
+    return std::tie(scene->name, scene->info, scene->flags, scene->constantAmbient,
+                    scene->constantLight, scene->lightScale, scene->unitScale, scene->value1068,
+                    scene->gridBox, scene->time, scene->fileKind, scene->fileType,
+                    scene->formatName, scene->loaderNote, scene->driverName, scene->activeViewport);
 }
 
 template<class... T> std::tuple<T...> Copy(const std::tuple<T&...>& values) { return values; }
@@ -403,10 +404,8 @@ e3_NODE* TSCENE3D::LoadObjectW(const wchar_t* file, e3_CONTEXT* context, uint32_
             context->Message(nullptr, L"Open error:%s", file);
         return nullptr;
     }
-    loadingFileName = file;
-    e3_NODE* const loaded = LoadObject(stream, context, loadFlags, fileType);
-    loadingFileName = nullptr;
-    return loaded;
+    const Meanwhile name(loadingFileName, file);
+    return LoadObject(stream, context, loadFlags, fileType);
 }
 
 e3_NODE* TSCENE3D::LoadObjectA(const char* file, e3_CONTEXT* context, uint32_t loadFlags,

@@ -238,8 +238,16 @@ void LoadStep(e3_STREAM* stream, e3_CONTEXT* context, e3_VIEWPORTSTEP* step)
     }
 }
 
-// A scene that a file is added to keeps its own look, section and view.
+// A scene that a file is added to keeps its own name, values, look, section and view.
 bool IsAdded(const TSCENE3D& scene) { return scene.sceneFlags & SCENE_FLAG_LOADING; }
+
+void AddTree(TSCENE3D* scene, e3_STREAM* stream, e3_CONTEXT* context)
+{
+    const e3_PTR<e3_NODE> top(new e3_NODE(scene)); // in place of the saved scene
+    top->Load(stream, context);
+    while (top->firstChild && scene->AddChild(top->firstChild)) {
+    }
+}
 
 // A camera may be saved without the tree that it stood in.
 e3_PTR<e3_NODE> GetCamera(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene)
@@ -455,7 +463,10 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
         const int id = stream->OpenChunk(nullptr);
         switch (id) {
         case CHUNK_NODE:
-            e3_NODE::Load(stream, context);
+            if (IsAdded(*this))
+                AddTree(this, stream, context);
+            else
+                e3_NODE::Load(stream, context);
             break;
         case CHUNK_CONSTANTAMBIENT:
             constantAmbient.Load(stream);
