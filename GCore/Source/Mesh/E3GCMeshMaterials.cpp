@@ -129,15 +129,15 @@ uint32_t TOBJ3D::IsMaterialUsed(e3_MATERIAL* wanted, uint32_t count)
 
 bool TOBJ3D::CheckMaterials(e3_MATERIAL** entries, uint32_t count)
 {
-    std::unordered_set<const void*> known;
-    if (scene && scene->materials)
-        known.insert(scene->materials->items, scene->materials->items + scene->materials->count);
+    e3_COLLECTION* const all = scene ? scene->materials : nullptr;
+    std::unordered_set<const void*> known; // a mesh has few of them
     bool allKnown = true;
     const e3_MATERIAL* last = nullptr; // that was found
     for (e3_MATERIAL*& entry : std::span(entries, count)) {
         if (entry && entry == last)
             continue;
-        if (IsMaterialObject(entry) && known.contains(entry)) {
+        if (IsMaterialObject(entry) && all && (known.contains(entry) || all->IndexOf(entry) >= 0)) {
+            known.insert(entry);
             last = entry;
             continue;
         }

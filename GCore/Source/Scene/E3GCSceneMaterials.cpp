@@ -165,7 +165,11 @@ int TSCENE3D::CanMergeMaterials()
 
 bool TSCENE3D::DoMergeMaterials(int first)
 {
-    ForRenderables(nodeList, [](e3_NODE*, e3_RENDERABLE* object) { object->ReplaceMaterials(); });
+    std::unordered_set<e3_RENDERABLE*> objects; // each tells all its nodes
+    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+        if (objects.insert(object).second)
+            object->ReplaceMaterials();
+    });
     std::vector<MATERIAL3D*> replaced;
     for (int i = first; i < materials->count; ++i)
         if (auto* material = static_cast<MATERIAL3D*>(materials->At(i)); material->replacement)
