@@ -176,6 +176,7 @@ TEST_F(Export, LeavesSceneAndOldFileWhateverFails)
         {"given up",
          [](e3_STREAM* stream, TSCENE3D* seen, e3_CONTEXT*) {
              seen->CreateChild(0, nullptr, nullptr)->CreateChild(0, nullptr, nullptr);
+             seen->CreateMaterial(0);
              return stream->WriteLnA("part") && false;
          }},
         {"interrupted",

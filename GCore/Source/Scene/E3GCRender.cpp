@@ -46,11 +46,18 @@ int RENDER::Release()
 
 void RENDER::SetDefaultColors(uint32_t* table)
 {
-    std::copy(std::begin(DEFAULTCOLORS), std::end(DEFAULTCOLORS), table);
+    if (table)
+        std::copy(std::begin(DEFAULTCOLORS), std::end(DEFAULTCOLORS), table);
+    else
+        e3ASSERT("no table of colours");
 }
 
 void RENDER::ReadRegistryColors(const char* root, uint32_t* table)
 {
+    if (!table) {
+        e3ASSERT("no table of colours");
+        return;
+    }
     for (int i = 0; i < SCENE_COLOR_COUNT; ++i) {
         const std::string name = std::string(root ? root : "Colors") + '\\' + std::to_string(i);
         table[i] = api->GetValueI(nullptr, name.c_str(), table[i]);

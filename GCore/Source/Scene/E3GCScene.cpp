@@ -312,9 +312,9 @@ e3_EXTENSION* TSCENE3D::GetUndoManager(bool create)
         return undoManager;
     undoManager = e3Take(api->CreateExtension("UNDOMGR"));
     if (!undoManager)
-        api->Message(Lstr(83));
+        api->MSGBOX(Lstr(83), 0);
     else if (undoManager->GetInterfaceVersion() < OLDEST)
-        api->Message(Lstr(84));
+        api->MSGBOX(Lstr(84), 0);
     return undoManager;
 }
 

@@ -312,12 +312,15 @@ bool SaveScene(TSCENE3D* scene, const wchar_t* file, const e3_GUID& format, e3_C
 
 bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT* context)
 {
-    const int nodeCount = scene.nodeList->count;
+    const int nodeCount = scene.nodeList->count, materialCount = scene.materials->count;
     const bool isWritten = type.Func3d(E3_FORMATOP_SAVESCENE, stream, &scene, context);
     while (scene.nodeList->count > nodeCount) {
         auto* const added = static_cast<e3_NODE*>(scene.nodeList->At(scene.nodeList->count - 1));
         added->parent->RemoveChild(added);
     }
+    while (scene.materials->count > materialCount)
+        scene.DeleteMaterial(
+            static_cast<MATERIAL3D*>(scene.materials->At(scene.materials->count - 1)));
     constexpr uint32_t ALLPICTURES = ~0u;
     const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLPICTURES));
     for (TPicture* picture : e3Each<TPicture>(pictures))

@@ -137,6 +137,8 @@ void TSCENE3D::OnAnimate(uint32_t changes)
 
 bool TSCENE3D::PlayAnimation(float step, uint32_t)
 {
+    if (std::isnan(step)) // clips would never get out of it
+        return false;
     bool hasMoved = false;
     for (e3_MAINRANGE* range : e3Each<e3_MAINRANGE>(ranges)) {
         if (!(range->flags & e3_MAINRANGE_PLAYING) || !(range->end > range->start))
