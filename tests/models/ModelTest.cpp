@@ -200,6 +200,12 @@ TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
     }
 }
 
+TEST_F(ModelTest, RoughSurfacesHaveNoHighlights)
+{
+    ASSERT_TRUE(Load(MODELS + "glTF2/BoxTextured-glTF/BoxTextured.gltf"));
+    EXPECT_EQ(static_cast<MATERIAL3D*>(scene->materials->At(1))->specularStrength, 0);
+}
+
 TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)
 {
     ASSERT_TRUE(Load(MODELS + "PLY/points.ply"));

@@ -91,6 +91,10 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, bool isCollada)
             isCollada && key.parameter == e3_PARAM_MATERIALOPACITY && number == 0;
         values.push_back({key.parameter, {isSwapped ? 1 : number, 0, 0}});
     }
+    // An exponent of 0 says that there are no highlights, whatever their colour.
+    float exponent = 0;
+    if (material.Get(AI_MATKEY_SHININESS, exponent) == aiReturn_SUCCESS && exponent <= 0)
+        values.push_back({e3_PARAM_SPECULARSTRENGTH, {}});
     return values;
 }
 
