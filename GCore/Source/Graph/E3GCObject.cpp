@@ -27,6 +27,17 @@ E3RESULT e3_OBJECT::Save(e3_STREAM* stream, e3_CONTEXT* context)
     return result;
 }
 
+E3RESULT e3_OBJECT::SaveChangedBase(e3_STREAM* stream, e3_CONTEXT* context)
+{
+    if (flags == e3_FLAG_DEFAULT && !objectId && !name.Length() && !info.Length() && !params &&
+        !controllers)
+        return 1;
+    stream->NewChunk(CHUNK_BASE);
+    const E3RESULT result = e3_OBJECT::Save(stream, context);
+    stream->CloseChunk();
+    return result;
+}
+
 E3RESULT e3_OBJECT::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     while (stream->CanReadChunk()) {

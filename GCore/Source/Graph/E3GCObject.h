@@ -62,6 +62,10 @@ public:
     virtual int Dialog(e3_IODIALOG* dialog);
 
     uint32_t cacheflags = 0; // valid parts of the cached render geometry, see E3GCRenderVertex.h
+
+protected:
+    // What e3_OBJECT saves, in its chunk. Nothing, when it is all as in a new object.
+    E3RESULT SaveChangedBase(e3_STREAM* stream, e3_CONTEXT* context);
 };
 
 class e3_RENDERABLE : public e3_OBJECT

@@ -117,13 +117,7 @@ tagLOGFONTW ReadFont(e3_STREAM* stream)
 
 E3RESULT TSPRITE::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    E3RESULT result = 1;
-    if (flags != e3_FLAG_DEFAULT || objectId || name.Length() || info.Length() || params ||
-        controllers) {
-        stream->NewChunk(CHUNK_BASE);
-        result = e3_OBJECT::Save(stream, context);
-        stream->CloseChunk();
-    }
+    E3RESULT result = SaveChangedBase(stream, context);
     PROPERTIES.Save(*this, stream);
     if (!handler.empty()) {
         stream->NewChunk(CHUNK_HANDLER);

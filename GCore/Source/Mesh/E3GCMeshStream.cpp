@@ -176,13 +176,7 @@ bool HasRightSizes(const MESHITEMINFO& item)
 
 E3RESULT TOBJ3D::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
-    E3RESULT result = 1;
-    if (flags != e3_FLAG_DEFAULT || objectId || name.Length() || info.Length() || params ||
-        controllers) {
-        stream->NewChunk(CHUNK_BASE);
-        result = e3_OBJECT::Save(stream, context);
-        stream->CloseChunk();
-    }
+    E3RESULT result = SaveChangedBase(stream, context);
     const auto writeSize = [stream](uint16_t id, int32_t size) {
         if (!size)
             return;
