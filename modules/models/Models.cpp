@@ -15,48 +15,45 @@
 namespace
 {
 
-struct FORMAT {
-    uint8_t id; // the last byte of its e3_GUID: never changes
-    const wchar_t* name;
-    const wchar_t* extensions; // the first one tells Assimp the format
-    const char* signature = nullptr;
-    uint32_t flags = 0;
-    int8_t priority = 0;
-};
+constexpr e3_GUID Id(uint8_t number)
+{
+    return {0x3F6A90D2, 0x51C8, 0x4D0E, {0xB2, 0x74, 0x1E, 0x95, 0xC3, 0x08, 0x6D, number}};
+}
 
 constexpr const char* XML = "#signature { \"<?xml\" }";
 constexpr const char* ZIP = "#signature { \"PK\" }";
 
-// What a signature doesn't tell, the file's name does. Of several formats with one signature the
-// last in the registry's order takes files without a name: of XML that is Collada.
-constexpr FORMAT FORMATS[] = {
-    {1, L"glTF binary", L"glb", "#signature { \"glTF\" }", E3_FORMAT_WRITE},
-    {2, L"glTF", L"gltf", "#signature { 0x7B }"},
-    {3, L"FBX", L"fbx", "#signature { \"Kaydara FBX Binary\" } #signature { \"; FBX\" }"},
-    {4, L"Wavefront OBJ", L"obj", nullptr, E3_FORMAT_WRITE},
-    {5, L"Collada", L"dae", XML, E3_FORMAT_WRITE, -1},
-    {6, L"Collada archive", L"zae", ZIP, E3_FORMAT_NEEDSNAME},
-    {7, L"STL", L"stl", "#signature { \"solid\" }", E3_FORMAT_WRITE},
-    {8, L"Stanford PLY", L"ply", "#signature { \"ply\" }", E3_FORMAT_WRITE},
-    {9, L"3D Studio", L"3ds,prj", "#signature { 0x4D, 0x4D, $filesize }"},
-    {10, L"3D Manufacturing Format", L"3mf", ZIP},
-    {11, L"Additive Manufacturing File", L"amf", XML},
-    {12, L"X3D", L"x3d", XML},
-    {13, L"DirectX", L"x", "#signature { \"xof \" }"},
-    {14, L"Object File Format", L"off", "#signature { \"OFF\" }"},
-    {15, L"AutoCAD DXF", L"dxf"},
-    {16, L"Industry Foundation Classes", L"ifc", "#signature { \"ISO-10303-21\" }"},
-    {17, L"LightWave object", L"lwo", "#signature { \"FORM\" $seek 8 \"LWO\" }"},
-    {18, L"Modo", L"lxo", "#signature { \"FORM\" $seek 8 \"LXO\" }"},
-    {19, L"LightWave scene", L"lws", "#signature { \"LWSC\" }"},
-    {20, L"Blender", L"blend", "#signature { \"BLENDER\" }"},
-    {21, L"AC3D", L"ac,acc,ac3d", "#signature { \"AC3D\" }"},
-    {22, L"3ds Max ASCII", L"ase,ask", "#signature { \"*3DSMAX_ASCIIEXPORT\" }"},
-    {23, L"Quake II model", L"md2", "#signature { \"IDP2\" }"},
-    {24, L"Doom 3 model", L"md5mesh", "#signature { \"MD5Version\" }"},
-    {25, L"MilkShape 3D", L"ms3d", "#signature { \"MS3D000000\" }"},
-    {26, L"Blitz3D", L"b3d", "#signature { \"BB3D\" }"},
-    {27, L"Open Game Engine Exchange", L"ogex"},
+// The first extension tells Assimp the format. What a signature doesn't tell, the file's name does.
+// Of several formats with one signature the last in the registry's order takes files without a
+// name: of XML that is Collada.
+constexpr E3FORMATROW FORMATS[] = {
+    {Id(1), L"glTF binary", L"glb", "#signature { \"glTF\" }", E3_FORMAT_WRITE},
+    {Id(2), L"glTF", L"gltf", "#signature { 0x7B }"},
+    {Id(3), L"FBX", L"fbx", "#signature { \"Kaydara FBX Binary\" } #signature { \"; FBX\" }"},
+    {Id(4), L"Wavefront OBJ", L"obj", nullptr, E3_FORMAT_WRITE},
+    {Id(5), L"Collada", L"dae", XML, E3_FORMAT_WRITE, -1},
+    {Id(6), L"Collada archive", L"zae", ZIP, E3_FORMAT_NEEDSNAME},
+    {Id(7), L"STL", L"stl", "#signature { \"solid\" }", E3_FORMAT_WRITE},
+    {Id(8), L"Stanford PLY", L"ply", "#signature { \"ply\" }", E3_FORMAT_WRITE},
+    {Id(9), L"3D Studio", L"3ds,prj", "#signature { 0x4D, 0x4D, $filesize }"},
+    {Id(10), L"3D Manufacturing Format", L"3mf", ZIP},
+    {Id(11), L"Additive Manufacturing File", L"amf", XML},
+    {Id(12), L"X3D", L"x3d", XML},
+    {Id(13), L"DirectX", L"x", "#signature { \"xof \" }"},
+    {Id(14), L"Object File Format", L"off", "#signature { \"OFF\" }"},
+    {Id(15), L"AutoCAD DXF", L"dxf"},
+    {Id(16), L"Industry Foundation Classes", L"ifc", "#signature { \"ISO-10303-21\" }"},
+    {Id(17), L"LightWave object", L"lwo", "#signature { \"FORM\" $seek 8 \"LWO\" }"},
+    {Id(18), L"Modo", L"lxo", "#signature { \"FORM\" $seek 8 \"LXO\" }"},
+    {Id(19), L"LightWave scene", L"lws", "#signature { \"LWSC\" }"},
+    {Id(20), L"Blender", L"blend", "#signature { \"BLENDER\" }"},
+    {Id(21), L"AC3D", L"ac,acc,ac3d", "#signature { \"AC3D\" }"},
+    {Id(22), L"3ds Max ASCII", L"ase,ask", "#signature { \"*3DSMAX_ASCIIEXPORT\" }"},
+    {Id(23), L"Quake II model", L"md2", "#signature { \"IDP2\" }"},
+    {Id(24), L"Doom 3 model", L"md5mesh", "#signature { \"MD5Version\" }"},
+    {Id(25), L"MilkShape 3D", L"ms3d", "#signature { \"MS3D000000\" }"},
+    {Id(26), L"Blitz3D", L"b3d", "#signature { \"BB3D\" }"},
+    {Id(27), L"Open Game Engine Exchange", L"ogex"},
 };
 
 void Tell(e3_CONTEXT* context, const std::string& text)
@@ -78,7 +75,7 @@ std::filesystem::path GetFile(e3_STREAM* stream)
 }
 
 // What Assimp shall call the model: its ending decides the format.
-std::string GetModelName(const FORMAT& format, const std::filesystem::path& file)
+std::string GetModelName(const E3FORMATROW& format, const std::filesystem::path& file)
 {
     const std::wstring extensions = format.extensions;
     const std::string stem = file.stem();
@@ -86,7 +83,7 @@ std::string GetModelName(const FORMAT& format, const std::filesystem::path& file
            e3Narrow(extensions.substr(0, extensions.find(L',')).c_str());
 }
 
-bool Load(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
+bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     const std::filesystem::path file = GetFile(stream);
     const std::string name = GetModelName(format, file);
@@ -128,7 +125,7 @@ e3_PTR<E3_FILESTREAM> WriteBeside(const std::filesystem::path& file, const MODEL
     return WriteAll(stream, part.bytes) ? std::move(stream) : nullptr;
 }
 
-bool Save(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
+bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     const std::filesystem::path file = GetFile(stream);
     const std::string name = GetModelName(format, file);
@@ -162,45 +159,7 @@ bool Save(const FORMAT& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* 
            fail("a part of it has no place");
 }
 
-// A call doesn't say which format it means, so each has a function of its own.
-template<int INDEX> e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD context)
-{
-    auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
-    auto* const scene = reinterpret_cast<TSCENE3D*>(p2);
-    auto* const listener = reinterpret_cast<e3_CONTEXT*>(context);
-    switch (operation) {
-    case E3_FORMATOP_LOADSCENE:
-        return Load(FORMATS[INDEX], stream, scene, listener);
-    case E3_FORMATOP_SAVESCENE:
-        return FORMATS[INDEX].flags & E3_FORMAT_WRITE &&
-               Save(FORMATS[INDEX], stream, scene, listener);
-    default:
-        return 0;
-    }
-}
-
-template<int... INDEX>
-std::vector<e3_FILETYPE> DescribeFormats(std::integer_sequence<int, INDEX...>)
-{
-    constexpr E3FORMATFUNC CALLS[] = {Call<INDEX>...};
-    std::vector<e3_FILETYPE> types;
-    for (const int i : {INDEX...}) {
-        const FORMAT& format = FORMATS[i];
-        e3_FILETYPE& type = types.emplace_back();
-        type.flags = E3_FORMAT_SCENE | E3_FORMAT_READ | format.flags;
-        type.extensions = const_cast<wchar_t*>(format.extensions);
-        type.name = const_cast<wchar_t*>(format.name);
-        type.signature = format.signature;
-        type.func = CALLS[i];
-        type.e3_type = {
-            0x3F6A90D2, 0x51C8, 0x4D0E, {0xB2, 0x74, 0x1E, 0x95, 0xC3, 0x08, 0x6D, format.id}};
-        type.priority = format.priority;
-    }
-    return types;
-}
-
 } // namespace
 
-const E3MODULE e3_module = {
-    .formats = DescribeFormats(std::make_integer_sequence<int, std::size(FORMATS)>()),
-    .startFlags = E3DLL_ONDEMAND};
+const E3MODULE e3_module = {.formats = e3DescribeFormats<TSCENE3D, FORMATS, Load, Save>(),
+                            .startFlags = E3DLL_ONDEMAND};

@@ -22,13 +22,8 @@ constexpr int READSIZE = 1 << 16;
 constexpr int ROWSATONCE = 64;       // for one worker
 constexpr size_t BANDSIZE = 1 << 24; // bytes of the library's image between two returns of memory
 
-struct FORMAT {
-    const char* type; // as the library names it
-    const wchar_t* name;
-    const wchar_t* extensions;
-    const char* signature;
-    e3_GUID guid;
-    uint32_t flags;
+struct FORMAT : E3FORMATROW {
+    const char* type;             // as the library names it
     const char* option = nullptr; // for the encoder
     const char* value = "";       // null: the quality setting
     bool isMultiplied = false;    // the reader multiplies colours by their alpha
@@ -36,19 +31,25 @@ struct FORMAT {
 
 // JPEG and GIF pictures keep their bytes, so that they can leave a scene as they came in.
 constexpr FORMAT FORMATS[] = {
-    {"png", L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }", IID_FT_PNG,
-     E3_FORMAT_READ | E3_FORMAT_WRITE, "compression", "1"}, // three times faster than usual
-    {"jpeg", L"JPEG picture", L"jpg,jpeg,jpe,jfif", "#signature { 0xFF, 0xD8, 0xFF }", IID_FT_JPG,
-     E3_FORMAT_READ | E3_FORMAT_WRITE | E3_FORMAT_KEEPSOURCE, "quality", nullptr},
-    {"bmp", L"Bitmap", L"bmp,dib", "#signature { \"BM\" }", IID_FT_BMP,
-     E3_FORMAT_READ | E3_FORMAT_WRITE},
-    {"tiff", L"TIFF picture", L"tif,tiff",
-     "#signature { \"II\", 0x2A, 0x00 } #signature { \"MM\", 0x00, 0x2A }", IID_FT_TIF,
-     E3_FORMAT_READ | E3_FORMAT_WRITE, nullptr, "", true},
-    {"tga", L"Targa picture", L"tga", "#signature { $seek -18 \"TRUEVISION-XFILE\" }", IID_FT_TGA,
-     E3_FORMAT_READ},
-    {"gif", L"GIF picture", L"gif", "#signature { \"GIF8\" }", IID_FT_GIF,
-     E3_FORMAT_READ | E3_FORMAT_KEEPSOURCE},
+    {{IID_FT_PNG, L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }", E3_FORMAT_WRITE},
+     "png",
+     "compression",
+     "1"}, // three times faster than usual
+    {{IID_FT_JPG, L"JPEG picture", L"jpg,jpeg,jpe,jfif", "#signature { 0xFF, 0xD8, 0xFF }",
+      E3_FORMAT_WRITE | E3_FORMAT_KEEPSOURCE},
+     "jpeg",
+     "quality",
+     nullptr},
+    {{IID_FT_BMP, L"Bitmap", L"bmp,dib", "#signature { \"BM\" }", E3_FORMAT_WRITE}, "bmp"},
+    {{IID_FT_TIF, L"TIFF picture", L"tif,tiff",
+      "#signature { \"II\", 0x2A, 0x00 } #signature { \"MM\", 0x00, 0x2A }", E3_FORMAT_WRITE},
+     "tiff",
+     nullptr,
+     "",
+     true},
+    {{IID_FT_TGA, L"Targa picture", L"tga", "#signature { $seek -18 \"TRUEVISION-XFILE\" }"},
+     "tga"},
+    {{IID_FT_GIF, L"GIF picture", L"gif", "#signature { \"GIF8\" }", E3_FORMAT_KEEPSOURCE}, "gif"},
 };
 
 struct UNREF {
@@ -221,45 +222,7 @@ bool Encode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CON
                                         nullptr);
 }
 
-// --- The module
-
-// A call doesn't say which format it means, so each has a function of its own.
-template<int INDEX> e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD p3)
-{
-    const FORMAT& format = FORMATS[INDEX];
-    auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
-    auto* const picture = reinterpret_cast<e3_PICTURE*>(p2);
-    auto* const context = reinterpret_cast<e3_CONTEXT*>(p3);
-    switch (operation) {
-    case E3_FORMATOP_LOADPICTURE:
-        return Decode(format, stream, picture, context);
-    case E3_FORMATOP_SAVEPICTURE:
-        return format.flags & E3_FORMAT_WRITE && Encode(format, stream, picture, context);
-    default:
-        return 0;
-    }
-}
-
-template<int... INDEX>
-std::vector<e3_FILETYPE> DescribeFormats(std::integer_sequence<int, INDEX...>)
-{
-    constexpr E3FORMATFUNC CALLS[] = {Call<INDEX>...};
-    std::vector<e3_FILETYPE> types;
-    for (const int i : {INDEX...}) {
-        const FORMAT& format = FORMATS[i];
-        e3_FILETYPE& type = types.emplace_back();
-        type.flags = E3_FORMAT_PICTURE | format.flags;
-        type.extensions = const_cast<wchar_t*>(format.extensions);
-        type.name = const_cast<wchar_t*>(format.name);
-        type.signature = format.signature;
-        type.func = CALLS[i];
-        type.e3_type = format.guid;
-    }
-    return types;
-}
-
 } // namespace
 
-const E3MODULE e3_module = {
-    .formats = DescribeFormats(std::make_integer_sequence<int, std::size(FORMATS)>()),
-    .startFlags = E3DLL_ONDEMAND};
+const E3MODULE e3_module = {.formats = e3DescribeFormats<e3_PICTURE, FORMATS, Decode, Encode>(),
+                            .startFlags = E3DLL_ONDEMAND};

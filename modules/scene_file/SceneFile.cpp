@@ -47,7 +47,7 @@ void GiveFormats(TSCENE3D& scene)
             picture->format = IID_FT_PNG;
 }
 
-bool Save(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
+bool Save(const E3FORMATROW&, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     const e3_PTR<e3_STREAM> saved(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
     if (!saved)
@@ -117,7 +117,7 @@ void LoadLook(e3_STREAM* stream, TSCENE3D& scene)
         MoveLook(scene, [&](void* words, int count) { stream->_ReadData(words, count, 4); });
 }
 
-bool Load(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
+bool Load(const E3FORMATROW&, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     char mark[MARKSIZE] = {};
     stream->Read(mark, MARKSIZE);
@@ -142,33 +142,10 @@ bool Load(e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
     return result > 0;
 }
 
-e3_WORD Call(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD p3)
-{
-    auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
-    auto* const scene = reinterpret_cast<TSCENE3D*>(p2);
-    auto* const context = reinterpret_cast<e3_CONTEXT*>(p3);
-    switch (operation) {
-    case E3_FORMATOP_LOADSCENE:
-        return Load(stream, scene, context);
-    case E3_FORMATOP_SAVESCENE:
-        return Save(stream, scene, context);
-    default: // those that it has no use for
-        return 0;
-    }
-}
-
-e3_FILETYPE Describe()
-{
-    e3_FILETYPE type;
-    type.flags = E3_FORMAT_SCENE | E3_FORMAT_READ | E3_FORMAT_WRITE;
-    type.extensions = const_cast<wchar_t*>(L"scene");
-    type.name = const_cast<wchar_t*>(L"Saved scene");
-    type.signature = "#signature { \"saved scene\" }";
-    type.func = Call;
-    type.e3_type = IID_FT_SCENE;
-    return type;
-}
+constexpr E3FORMATROW FORMATS[] = {
+    {IID_FT_SCENE, L"Saved scene", L"scene", "#signature { \"saved scene\" }", E3_FORMAT_WRITE}};
 
 } // namespace
 
-const E3MODULE e3_module = {.formats = {Describe()}, .startFlags = E3DLL_ONDEMAND};
+const E3MODULE e3_module = {.formats = e3DescribeFormats<TSCENE3D, FORMATS, Load, Save>(),
+                            .startFlags = E3DLL_ONDEMAND};
