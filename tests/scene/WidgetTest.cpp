@@ -105,6 +105,16 @@ TEST_F(Widget, IsHitWhereItIsPainted)
     EXPECT_NEAR(state.grabAngle, 2 * std::numbers::pi * 7 / 8, 0.11) << "where the user took hold";
 }
 
+TEST_F(Widget, OfAllNodesIsHitWhicheverWasSelectedFirst)
+{
+    e3_NODE* const group = Add(scene.get(), {0, 0, 0});
+    scene->SelectNode(Add(group, {0, 0, 0}), SELECT_ON);
+    scene->SelectNode(group, SELECT_ON | SELECT_KEEP);
+    ASSERT_EQ(scene->selection->count, 2);
+    state = {.mode = WIDGET_MODE_MOVE, .space = WIDGET_SPACE_WORLD};
+    EXPECT_EQ(Hit({0.9f, 0, 0}), e3_WIDGETPART_X);
+}
+
 TEST_F(Widget, StandsOnEachNodeOrInTheirMiddle)
 {
     e3_NODE* const group = Add(scene.get(), {0, 0, 2});

@@ -283,7 +283,8 @@ void TSCENE3D::PaintObjectWidget(e3_VIEWPORT* viewport, e3_NODE* node, uint32_t)
 bool TSCENE3D::HitWidget(e3_NODE* node, e3_HITTEST* pick)
 {
     MATRIX3D place, tripod;
-    if (!widgetState || HasSelectedAncestor(node) || !GetWidgetMatrix(node, place))
+    if (!widgetState || (HasSelectedAncestor(node) && !IsOnlyOneWidget()) ||
+        !GetWidgetMatrix(node, place))
         return false;
     const float size =
         CalcWidgetScaleFactor(pick->viewport, place.PointTransform(POINT3D()), WIDGET_SIZE);
