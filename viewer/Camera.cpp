@@ -105,8 +105,13 @@ void LookFrom(V4CRuntimeInstance* instance, int standardView)
     camera.standardView = standardView;
     const auto selector = standardView == V4E_VIEW_NONE ? V4E_PARAMETER_SUGGESTEDCAMERA
                                                         : V4E_PARAMETER_STANDARDCAMERA;
-    if (instance && instance->GetParameter(selector, &camera, nullptr) == 0)
-        SetCamera(instance, camera);
+    if (!instance || instance->GetParameter(selector, &camera, nullptr) != 0)
+        return;
+    // The runtime's cameras cut off what is nearest in some models.
+    const double back = 0.05 * camera.targetDistance;
+    Advance(camera, camera.frame[AHEAD], -back);
+    camera.targetDistance += back;
+    SetCamera(instance, camera);
 }
 
 void LookThrough(void* cameraNode)
