@@ -17,8 +17,6 @@ namespace
 constexpr uint32_t VERTEXPARTS = e3_CACHE_VERTEXCOLORS | e3_CACHE_VERTEXHIGHLIGHTS;
 constexpr uint32_t FACETPARTS = e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS;
 constexpr uint32_t COLORPARTS = VERTEXPARTS | FACETPARTS;
-constexpr uint32_t OFTRIANGLES =
-    e3_CACHE_RENDERVERTICES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_EDGES | FACETPARTS;
 constexpr uint32_t COLORKIND = e3_MESHOPT_TINTS | e3_MESHOPT_BACKGROUND;
 constexpr uint32_t EDGEPARTS = e3_CACHE_SILHOUETTE | e3_CACHE_CREASES;
 
@@ -60,7 +58,6 @@ public:
             const E3RESULT result = mesh.Tesselate(context);
             if (result < 0)
                 return result;
-            mesh.DestroyGeometryCache(OFTRIANGLES); // others may have been there before
             mesh.SortFaces();
         }
         const bool wantsAllEdges = request & e3_CACHE_SILHOUETTE;

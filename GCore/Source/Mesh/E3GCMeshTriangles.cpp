@@ -362,8 +362,8 @@ E3RESULT TOBJ3D::Tesselate(e3_CONTEXT* context)
         return 0;
     if (IsInterrupted(context))
         return -1;
-    DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS | e3_CACHE_FACETCOLORS |
-                         e3_CACHE_FACETHIGHLIGHTS | e3_CACHE_EDGES);
+    DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS | e3_CACHE_RENDERVERTICES |
+                         e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS | e3_CACHE_EDGES);
     DeleteItem(e3_ITEM_TANGENTS);
     revision = NewRevision();
     try {
