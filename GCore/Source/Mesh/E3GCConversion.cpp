@@ -40,7 +40,9 @@ const POINT3D* TMPCONV::GetPoints(e3_LARGEARRAY<POINT3D>& moved) const
     if (!(conv.flags & e3_CONVERT_TRANSFORM && conv.matrix))
         return mesh.points;
     moved.resize(mesh.pointcount);
-    conv.matrix->TransformPoints(mesh.points, moved.data(), int(mesh.pointcount));
+    e3Parallel(mesh.pointcount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        conv.matrix->TransformPoints(mesh.points + begin, &moved[begin], int(end - begin));
+    });
     return moved.data();
 }
 

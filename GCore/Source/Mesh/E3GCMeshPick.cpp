@@ -1,5 +1,6 @@
 // What a pick ray hits of a mesh: the elements that its render mode shows. Many triangles are
-// searched through a tree, with the answer of a scan of all of them, bit for bit.
+// searched through a tree, with the answer of a scan of all of them, bit for bit. Picking makes no
+// triangles: a surface that was never drawn isn't hit.
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCBoxTree.h"
 #include "Math/E3GCMatrix3d.h"
