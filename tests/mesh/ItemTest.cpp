@@ -93,6 +93,21 @@ TEST_F(Mesh, HasNoPointsWhenMemoryRunsOut)
     EXPECT_EQ(mesh->GetItem(e3_ITEM_NORMALPOINTS), nullptr);
 }
 
+TEST_F(Mesh, HasNoItemsThatAreTooShort)
+{
+    Fill(3, {{0, 1, 2}}, 3);
+    MESHITEMINFO large;
+    large.id = e3_ITEM_OWN;
+    large.parentid = e3_ITEM_FACES;
+    large.elemsize = 0xFFFF;
+    ASSERT_TRUE(mesh->CreateItem(&large, false));
+    EXPECT_FALSE(mesh->CreateFaces(40'000, 3, true)); // the item can't follow
+    EXPECT_EQ(mesh->facecount, 40'000u);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(mesh->CreateItem(&large, false));
+    EXPECT_EQ(MeshFaults(mesh), "");
+}
+
 TEST_F(Mesh, TellsListenersOfDeletedItems)
 {
     Fill(3, {{0, 1, 2}}, 3);

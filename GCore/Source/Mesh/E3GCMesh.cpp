@@ -195,7 +195,7 @@ MESHITEM* TOBJ3D::CreateItem(MESHITEMINFO* info, bool keep)
             return item;
         done = Resize(item, info->count, keep, info);
     }
-    if (!done && isNew && item->flags & e3_ITEMFLAG_COUNTED) {
+    if (!done && isNew) {
         DeleteItem(id);
         return nullptr;
     }
@@ -356,13 +356,14 @@ bool TOBJ3D::OnItemChanged(MESHITEM* item, bool keep)
         spoiled |= kind ? kind->spoils : 0;
     };
 
-    bool done = true;
+    std::vector<uint16_t> lost; // too short: memory has run out
     const auto follow = [&](MESHITEM* other) {
         const uint32_t count = CountOf(*item);
         if (other->flags & e3_ITEMFLAG_COUNTED || other->parentid != item->id ||
             CountOf(*other) == count)
             return;
-        done = Resize(other, count, keep, nullptr) && done;
+        if (!Resize(other, count, keep, nullptr))
+            lost.push_back(other->id);
         changed(other);
     };
     if (item->flags & e3_ITEMFLAG_COUNTED) {
@@ -374,7 +375,9 @@ bool TOBJ3D::OnItemChanged(MESHITEM* item, bool keep)
     }
     changed(item);
     Spoil(spoiled);
-    return done;
+    for (const uint16_t id : lost)
+        DeleteItem(id);
+    return lost.empty();
 }
 
 bool TOBJ3D::_OnItemChanged(MESHITEM* item)

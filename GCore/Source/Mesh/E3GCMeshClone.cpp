@@ -100,6 +100,8 @@ bool TOBJ3D::_Clone(TOBJ3D* target, uint32_t cloneFlags, const uint32_t* counts)
         done = item.buffer->SetSize(count) >= 0 &&
                (count != ownCount || CopyElements(items[i], item, count));
         copiesLists = copiesLists || item.flags & e3_ITEMFLAG_LISTS;
+        if (!done) // what comes before it stays
+            target->items.erase(target->items.begin() + i, target->items.end());
     }
     target->UpdateItems();
     for (MESHITEM& item : target->items)

@@ -151,8 +151,11 @@ bool TOBJ3D::ChangeListSizes(const LISTKIND& kind, int size, bool keep)
         copy.flags =
             isFixed ? copy.flags & ~e3_ITEMFLAG_VARIABLE : copy.flags | e3_ITEMFLAG_VARIABLE;
         CreateBuffer(&copy, sizeof(e3_FACE));
-        if (copy.buffer->SetSize(item.buffer->count) < 0 || !MakeLists(copy, 0))
+        if (copy.buffer->SetSize(item.buffer->count) < 0 || !MakeLists(copy, 0)) {
+            if (!isFixed)
+                DeleteItem(kind.sizeid);
             return false;
+        }
         const std::span<e3_FACE> from = item.Elements<e3_FACE>();
         const std::span<e3_FACE> to = copy.Elements<e3_FACE>();
         for (size_t i = 0; i < from.size(); ++i)
