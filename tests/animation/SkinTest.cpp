@@ -398,15 +398,15 @@ TEST_F(SkinFile, ComesBackAsItWas)
         ASSERT_TRUE(copy);
         EXPECT_EQ(copy->GetNumberOfWidgets(), bones);
         EXPECT_EQ(copy->GetRestPointsCount(), 8u);
+        const auto entry = [](e3_SKIN* of, uint32_t vertex, int i) {
+            e3_NODE* bone = nullptr;
+            float weight = 0;
+            of->GetBoneAndWeight(vertex, i, &bone, &weight);
+            return std::pair(of->GetBonesInSkinIndex(bone), weight);
+        };
         for (uint32_t vertex = 0; vertex < 8; ++vertex)
-            for (int i = 0; i < copy->GetBoneInfluencesCount(vertex); ++i) {
-                e3_NODE* bone = nullptr;
-                float weight = 0;
-                copy->GetBoneAndWeight(vertex, i, &bone, &weight);
-                // The bones came in the order of the table, by vertex.
-                EXPECT_EQ(weight, skin->GetBoneWeight(
-                                      vertex, skin->GetWidget(copy->GetBonesInSkinIndex(bone))));
-            }
+            for (int i = 0; i < skin->GetBoneInfluencesCount(vertex); ++i)
+                EXPECT_EQ(entry(copy, vertex, i), entry(skin, vertex, i));
         Move(copy->GetWidget(0), {1, 0, 0});
         EXPECT_NE(Mesh(copy)->points[0], POINT3D());
     }

@@ -3,7 +3,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCStream.h"
@@ -127,11 +130,17 @@ E3RESULT e3_SKIN::Load(e3_STREAM* stream, e3_CONTEXT* context)
 void e3_SKIN::LoadWeights(e3_STREAM* stream)
 {
     const NUMBERS counts(stream->ReadWord()), indexes(GetNumberOfWidgets());
+    std::vector<std::pair<uint32_t, float>> row;
     bool isReported = false;
-    for (uint32_t vertex = 0; vertex < vertexCount && stream->CanReadChunk(); ++vertex)
+    for (uint32_t vertex = 0; vertex < vertexCount && stream->CanReadChunk(); ++vertex) {
+        row.clear();
         for (uint32_t left = counts.Read(stream); left && stream->CanReadChunk(); --left) {
             const uint32_t place = indexes.Read(stream);
-            const float weight = stream->ReadFloat();
+            row.emplace_back(place, stream->ReadFloat());
+        }
+        // What is added last comes to stand first. In another order the points would be rounded
+        // differently.
+        for (const auto& [place, weight] : std::views::reverse(row)) {
             if (std::isfinite(weight))
                 AddVertexWeightEx(vertex, GetWidget(place), weight, SKINWEIGHT_ANYVERTEX);
             if (bones && place != indexes.None() && !bones->IsIndexValid(place) && !isReported) {
@@ -139,6 +148,7 @@ void e3_SKIN::LoadWeights(e3_STREAM* stream)
                 isReported = true;
             }
         }
+    }
 }
 
 // While the weights were read, nodes that couldn't be had kept their places, and a file may name
