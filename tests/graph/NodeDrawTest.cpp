@@ -139,7 +139,7 @@ TEST_F(NodeDraw, QueuesChildrenFirstAndLeavesOutWhatNobodySees)
     e3_NODE* light = Add(a, e3_TYPE_LIGHT, 6000);
     EXPECT_EQ(scene->Draw(&viewport, nullptr, nullptr), 1);
     ASSERT_EQ(scene->renderQueue.size(), 4u);
-    EXPECT_EQ(scene->renderQueue[1].matrix.m[3][0], 5);
+    EXPECT_EQ(scene->renderQueue[1].matrix->m[3][0], 5);
     EXPECT_EQ(scene->renderQueue[2].clipResult, CLIP_PARTLY);
     EXPECT_THAT(Queue(), ElementsAre(b, below, light, a));
     EXPECT_EQ(viewport.testLens.clips, 4);

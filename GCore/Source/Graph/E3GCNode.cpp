@@ -14,6 +14,7 @@
 #include "Graph/E3GCPalette.h"
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 
 // New nodes take the palette's colours in turn, so that neighbours can be told apart.
@@ -141,6 +142,7 @@ bool e3_NODE::AddChild(e3_NODE* child)
     child->AddRefTarget(this);
     if (scene) {
         Adopt(child);
+        scene->partList->Joined(child);
         scene->OnStructureChanged();
     }
     Notify(e3_MSG_CHILDADDED, reinterpret_cast<e3_WORD>(child));
@@ -155,6 +157,8 @@ bool e3_NODE::RemoveChild(e3_NODE* child)
     const e3_PTR<e3_NODE> self = e3Share(this);
     const e3_PTR<e3_NODE> held(child); // the parent's reference
     treePlaces.Leaves(child);
+    if (scene)
+        scene->partList->Left(child);
     child->RemoveRefTarget(this);
     (child->previous ? child->previous->next : firstChild) = child->next;
     (child->next ? child->next->previous : lastChild) = child->previous;
@@ -315,6 +319,10 @@ int e3_NODE::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD)
             InvalidateBoundingBox();
         return 0;
     }
+    case e3_MSG_CACHEFLUSHED:
+        if (source == object && scene)
+            scene->partList->ObjectChanged(this);
+        return 0;
     case e3_MSG_GEOMETRY:
     case e3_MSG_SOURCECHANGED:
         if (source == object) {
@@ -331,6 +339,8 @@ int e3_NODE::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD)
 
 bool e3_NODE::InvalidateBoundingBox()
 {
+    if (scene)
+        scene->partList->ObjectChanged(this);
     if (!boundsValid)
         return false;
     for (e3_NODE* node = this; node && node->boundsValid; node = node->parent)

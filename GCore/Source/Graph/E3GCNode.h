@@ -133,6 +133,7 @@ public:
     e3_NODE* firstChild = nullptr;
     e3_NODE* lastChild = nullptr;
     uint32_t listNumber = 0; // rises along the scene's nodeList, and never returns; 0 outside it
+    int partPlace = -1;      // in the scene's e3_PARTLIST, which alone changes it; -1 outside it
     std::unique_ptr<MATRIX3D> extraMatrix; // null means the identity, or none
     std::unique_ptr<MATRIX3D> localMatrix;
     std::unique_ptr<MATRIX3D> restMatrix; // in the world
@@ -152,6 +153,8 @@ protected:
     virtual e3_NODE* MakeAlike(); // a new node of the class and its settings, for Clone
 
 private:
+    friend class e3_PARTLIST;
+
     void UpdateSection(); // after the node has changed what is cut or shadowed
     bool IsBelow(const e3_NODE* node) const;
     void Adopt(e3_NODE* branch); // into the scene and its lists

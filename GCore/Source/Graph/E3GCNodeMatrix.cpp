@@ -4,6 +4,7 @@
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 
 // Copies a matrix to where a node keeps it; false when memory runs out.
@@ -28,11 +29,10 @@ bool e3_NODE::StoreMatrix(const MATRIX3D* matrix, bool extra)
 {
     if (matrix && matrix->IsIdentity(0))
         matrix = nullptr;
-    if (Store(extra ? extraMatrix : localMatrix, matrix))
-        return true;
+    const bool isStored = Store(extra ? extraMatrix : localMatrix, matrix);
     if (scene)
-        scene->OnError(E3_OUTOFMEMORY);
-    return false;
+        isStored ? scene->partList->Moved(this) : void(scene->OnError(E3_OUTOFMEMORY));
+    return isStored;
 }
 
 bool e3_NODE::SetMatrix(const MATRIX3D* matrix, bool extra)
@@ -60,6 +60,8 @@ bool e3_NODE::GetMatrix(MATRIX3D* matrix, bool extra)
 
 bool e3_NODE::SetRestMatrix(const MATRIX3D* matrix)
 {
+    if (scene)
+        scene->partList->Moved(this);
     if (flags & e3_FLAG_RESTISWORLD)
         InvalidateBoundingBox();
     return Store(restMatrix, matrix);

@@ -9,6 +9,7 @@
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCProperty.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 
 namespace
@@ -48,6 +49,8 @@ e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
             boundsValid = false;
             if (parent)
                 parent->InvalidateBoundingBox();
+            if (scene)
+                scene->partList->Moved(this);
         }
         return 1;
     }

@@ -15,6 +15,7 @@
 #include "Graph/E3GCTreeWalk.h"
 #include "Images/E3GCPicture.h"
 #include "Mesh/E3GCMesh.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCRender.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCLayer.h"
@@ -67,7 +68,7 @@ e3_SCENE::e3_SCENE() : e3_NODE(nullptr) {}
 
 e3_SCENE::~e3_SCENE() = default;
 
-TSCENE3D::TSCENE3D(CREATESCENESTRUCT* info)
+TSCENE3D::TSCENE3D(CREATESCENESTRUCT* info) : partList(new e3_PARTLIST(*this))
 {
     scene = this;
     render = info && info->render ? e3Share(info->render) : e3Take(new RENDER(nullptr));

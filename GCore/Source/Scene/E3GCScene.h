@@ -8,6 +8,8 @@
 // and doesn't report.
 #pragma once
 
+#include <deque>
+#include <memory>
 #include <vector>
 
 #include "Graph/E3GCNode.h"
@@ -24,6 +26,7 @@ class e3_LENS;
 class e3_MATERIAL;
 class e3_MEM;
 class e3_MESH;
+class e3_PARTLIST;
 class e3_PICTURE;
 struct e3_SAVE_PICTURES;
 struct e3_SHADOW;
@@ -786,6 +789,8 @@ public:
     void DoneSmoothGroups();
     void SetSmooth(float angle);
 
+    void UpdateBoundingBox(e3_CONTEXT* context) override;
+
     // --- Painting
     E3RESULT AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* object, const MATRIX3D* matrix,
                                     int clipResult);
@@ -848,6 +853,7 @@ public:
 
     uint32_t sceneFlags = 0; // SCENE_FLAG; the node's own are in flags
     uint32_t lastListNumber = 0;
+    const std::unique_ptr<e3_PARTLIST> partList;
     int lockCount = 0;
     e3_MEM* arena = nullptr;        // of Alloc; while a file is loaded, the load's own
     e3_PTR<e3_MEM> fileMemory;      // of usedFiles
@@ -910,6 +916,7 @@ public:
 
     // Made for each frame, or for many.
     std::vector<RENDERITEM> renderQueue;
+    std::deque<MATRIX3D> queueMatrices;   // that lie nowhere else
     e3_COLLECTION* sortQueue = nullptr;   // RENDERITEM* of the sorted pass
     e3_COLLECTION* spriteNodes = nullptr; // e3_NODE*, found with the light cache
     e3_COLLECTION* widgetNodes = nullptr; // e3_NODE* that show a widget

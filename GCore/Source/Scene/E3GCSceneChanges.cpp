@@ -7,6 +7,7 @@
 #include "Graph/E3GCObject.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRenderVertex.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCLens.h"
@@ -109,7 +110,7 @@ void TSCENE3D::SetRenderProcess(int phase, e3_CONTEXT* context)
     context->SetStatusText(-1, L"%ls", phase == 1 ? Lstr(2082) : phase == 2 ? Lstr(2083) : L" ");
 }
 
-// --- Lights and sprites, found in one walk
+// --- Lights and sprites
 
 bool TSCENE3D::RecreateLightCache(bool rebuild)
 {
@@ -122,7 +123,7 @@ bool TSCENE3D::RecreateLightCache(bool rebuild)
         for (e3_NODE* node : e3Each<e3_NODE>(lights))
             lightCache->Insert(new LIGHTCACHE(node));
         const bool hasScheme = lights->count;
-        for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
+        for (e3_NODE* node : partList->GetLightsAndSprites()) {
             if (!hasScheme && node->CastObject(e3_TYPE_LIGHT))
                 lightCache->Insert(new LIGHTCACHE(node));
             if (!node->CastObject(e3_TYPE_SPRITE))

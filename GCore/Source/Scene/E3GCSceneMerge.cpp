@@ -11,6 +11,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCPointer.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCUndo.h"
@@ -188,6 +189,7 @@ private:
     // the others stay linked.
     void TakeTree()
     {
+        scene->partList->Clear();
         e3_NODE* const first = std::exchange(scene->firstChild, nullptr);
         e3_NODE* const last = std::exchange(scene->lastChild, nullptr);
         ends->next = first ? first : ends.get();
@@ -197,6 +199,7 @@ private:
 
     void PutBackTree()
     {
+        scene->partList->Clear();
         e3_NODE* const first = std::exchange(ends->next, nullptr);
         e3_NODE* const last = std::exchange(ends->previous, nullptr);
         if (first == ends)

@@ -1,5 +1,6 @@
 // One frame of a viewport: what has changed is brought up to date, the node tree is queued, the
 // queue is drawn, and the driver shows the result.
+#include "common/Meanwhile.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCLanguage.h"
@@ -9,6 +10,7 @@
 #include "Graph/E3GCObject.h"
 #include "Images/E3GCSprite.h"
 #include "Mesh/E3GCMesh.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
@@ -195,7 +197,10 @@ void FRAME::UpdateLights()
 void FRAME::Draw()
 {
     scene.renderQueue.clear();
-    scene.Draw(&viewport, nullptr, context);
+    scene.queueMatrices.clear();
+    scene.partList->Update();
+    const Meanwhile inUse(scene.partList->isInUse, true);
+    scene.partList->Draw(&viewport, context);
     if (Interrupted(e3_INTERRUPT_CANCEL)) {
         result = SCENE_RESULT_INTERRUPTED;
         return;
@@ -265,7 +270,7 @@ void FRAME::DrawItem(RENDERITEM& item, RENDER_SPEC2& spec)
     E3RESULT answer;
     {
         const DRAWSTATE state(scene, driver, item, 0);
-        answer = item.object->PreRender(&viewport, item.node, &item.matrix, spec, context);
+        answer = item.object->PreRender(&viewport, item.node, item.matrix, spec, context);
     }
     if (answer == SCENE_RESULT_INTERRUPTED) {
         result = Interrupted(e3_INTERRUPT_CANCEL)
@@ -283,7 +288,7 @@ void FRAME::DrawItem(RENDERITEM& item, RENDER_SPEC2& spec)
     }
     const DRAWSTATE state(scene, driver, item, item.node->drawBias);
     spec.pass = RENDER_PASS_MAIN;
-    if (item.object->Render(&viewport, item.node, &item.matrix, spec, context) ==
+    if (item.object->Render(&viewport, item.node, item.matrix, spec, context) ==
         SCENE_RESULT_INTERRUPTED)
         result = scene.DrawPartiallyRenderedObject(&viewport, &item, spec, context);
 }
@@ -304,7 +309,7 @@ void FRAME::DrawSortedPass()
         spec.opacity = item->laterOpacity;
         spec.clip = static_cast<uint16_t>(item->clipResult);
         const DRAWSTATE state(scene, driver, *item, item->node->drawBias);
-        if (item->object->Render(&viewport, item->node, &item->matrix, spec, context) ==
+        if (item->object->Render(&viewport, item->node, item->matrix, spec, context) ==
             SCENE_RESULT_INTERRUPTED)
             result = SCENE_RESULT_INTERRUPTED;
     }
@@ -466,8 +471,7 @@ E3RESULT TSCENE3D::AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* payload, con
     RENDERITEM& item = renderQueue.emplace_back();
     item.node = node;
     item.object = payload;
-    if (matrix)
-        item.matrix = *matrix;
+    item.matrix = &queueMatrices.emplace_back(matrix ? *matrix : MATRIX3D());
     item.clipResult = clipResult;
     return 1;
 }
@@ -500,7 +504,7 @@ E3RESULT TSCENE3D::DrawPartiallyRenderedObject(e3_VIEWPORT* viewport, RENDERITEM
     if (mode < spec.mode) {
         RENDER_SPEC2 lower = spec;
         lower.mode = mode;
-        item->object->Render(viewport, item->node, &item->matrix, lower, context);
+        item->object->Render(viewport, item->node, item->matrix, lower, context);
     }
     return SCENE_RESULT_INTERRUPTED;
 }

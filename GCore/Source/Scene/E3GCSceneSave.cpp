@@ -13,6 +13,7 @@
 #include "Images/E3GCPicture.h"
 #include "Scene/E3GCExport.h"
 #include "Scene/E3GCExportTransform.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCShadow.h"
 
@@ -231,6 +232,7 @@ void PARTIALSCENE::OnChanged()
 {
     for (const NODESAVE& save : saves)
         save.node->boundsValid = false;
+    scene.partList->Clear();
     scene.sceneFlags &= ~SCENE_FLAG_VIEWVOLUMEVALID;
     scene.OnStructureChanged();
 }

@@ -1,4 +1,5 @@
 // Operations that rework a whole scene: its hierarchy, its axes and its meshes.
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
@@ -184,6 +185,7 @@ bool CanRemoveNode(e3_NODE* node)
 // Tells everybody once, after the matrices of many nodes were changed in place.
 static void OnMatricesChanged(TSCENE3D& scene)
 {
+    scene.partList->Clear();
     for (e3_NODE* node : e3Each<e3_NODE>(scene.nodeList))
         node->InvalidateBoundingBox();
     scene.NotifyChildsAboutTMChange();

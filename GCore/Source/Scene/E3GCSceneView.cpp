@@ -6,6 +6,7 @@
 #include "Graph/E3GCNode.h"
 #include "Images/E3GCSprite.h"
 #include "Math/E3GCMatrix3d.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
@@ -82,6 +83,16 @@ e3_PTR<CAMERATRANSFORM> NewLens(e3_NODE* cameraNode)
 }
 
 } // namespace
+
+// The parts' boxes in the world, not boxes around boxes, which grow with each turned level.
+void TSCENE3D::UpdateBoundingBox(e3_CONTEXT*)
+{
+    if (boundsValid)
+        return;
+    partList->Update();
+    bounds = partList->GetBounds();
+    boundsValid = partList->IsCurrent();
+}
 
 void TSCENE3D::CalcViewVolume(e3_CONTEXT* context)
 {

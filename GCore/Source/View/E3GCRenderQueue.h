@@ -1,4 +1,4 @@
-// What a frame draws. The walk over the node tree queues every visible object with its matrix and
+// What a frame draws. The scene's list of parts queues every visible object with its matrix and
 // clip result. Painting prepares and draws the queue in order, and then once more those objects
 // that asked for the sorted pass.
 #pragma once
@@ -12,8 +12,8 @@ class e3_OBJECT;
 struct RENDERITEM {
     e3_OBJECT* object = nullptr; // not counted, like the node
     e3_NODE* node = nullptr;
-    MATRIX3D matrix;    // from the object to the world
-    int clipResult = 0; // of the object's box, see E3GCClip.h
+    const MATRIX3D* matrix = nullptr; // from the object to the world; not owned, never null
+    int clipResult = 0;               // of the object's box, see E3GCClip.h
 
     // As the object left them in RENDER_SPEC2 when it prepared itself.
     RENDER_MODE second = RENDER_MODE_DEFAULT;

@@ -1,0 +1,392 @@
+#include "Scene/E3GCPartList.h"
+
+#include "common/Meanwhile.h"
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCNode.h"
+#include "Graph/E3GCObject.h"
+#include "Graph/E3GCTreeWalk.h"
+#include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCRenderQueue.h"
+#include "View/E3GCShadow.h"
+#include "View/E3GCViewport.h"
+
+#include <algorithm>
+#include <cmath>
+#include <typeinfo>
+
+namespace
+{
+
+// Nodes with operations of their own, and those that choose among their children, are one place
+// with all below them.
+bool IsWhole(const e3_NODE* node) { return typeid(*node) != typeid(e3_NODE); }
+
+bool IsIn(const e3_NODE* node, e3_TYPE kind)
+{
+    return node->object && node->object->IsTypeOf(kind);
+}
+
+// What a frame has always asked, whatever its box: icons, modifiers and sprites.
+bool MustBeAsked(const e3_NODE* node)
+{
+    return IsWhole(node) ||
+           (node->object && (!IsIn(node, e3_TYPE_RENDERABLE) || IsIn(node, e3_TYPE_SPRITE) ||
+                             IsIn(node, e3_TYPE_MODIFIER)));
+}
+
+// The planes of the view as the lens has them, but in the world.
+std::vector<PLANE3D> ToWorld(const CAMERATRANSFORM& lens, std::vector<PLANE3D> planes)
+{
+    const auto& m = lens.worldToCamera.m;
+    for (PLANE3D& plane : planes) {
+        const auto along = [&, n = plane.abc](int row) {
+            return static_cast<float>(m[row][0] * n.x + m[row][1] * n.y + m[row][2] * n.z);
+        };
+        plane = {{along(0), along(1), along(2)}, plane.d + along(3)};
+    }
+    return planes;
+}
+
+} // namespace
+
+// --- What nodes tell
+
+// The place of a node, or of the whole to which it belongs; -1 before it has one.
+int e3_PARTLIST::Find(const e3_NODE* node) const
+{
+    while (hasWholes && node && node->partPlace < 0)
+        node = node->parent;
+    return node ? node->partPlace : -1;
+}
+
+// What joins below the scene itself goes to the end. What joins elsewhere below a node that has no
+// place yet comes with it.
+void e3_PARTLIST::Joined(const e3_NODE* branch)
+{
+    const e3_NODE* const parent = branch->parent;
+    if (parent == &scene) {
+        isCurrent = false;
+        scene.boundsValid = false;
+    } else if (Find(parent) >= 0) {
+        isStale |= !IsWhole(places[Find(parent)].node);
+        ObjectChanged(parent);
+    }
+}
+
+// Leaves a gap, so that the others keep their places. The matrices stay for a frame under way.
+void e3_PARTLIST::Left(const e3_NODE* branch)
+{
+    ObjectChanged(branch);
+    const int top = branch->partPlace;
+    for (int i = top < 0 ? 0 : places[top].first; i <= top; ++i) {
+        if (!places[i].node)
+            continue;
+        places[i].node->partPlace = -1;
+        places[i].node = nullptr;
+        SetBox(i, BOX3D());
+        ++gaps;
+    }
+    isStale |= gaps > places.size() / 2;
+}
+
+// Once, however often it changes before somebody paints.
+void e3_PARTLIST::Note(std::vector<int>& list, bool PLACE::*isNoted, const e3_NODE* node)
+{
+    const int i = node == asked ? -1 : Find(node);
+    if (i < 0)
+        return;
+    isCurrent = false;
+    if (places[i].isCounted)
+        scene.boundsValid = false;
+    if (!std::exchange(places[i].*isNoted, true))
+        list.push_back(i);
+}
+
+void e3_PARTLIST::Moved(const e3_NODE* node) { Note(moved, &PLACE::isMoved, node); }
+
+void e3_PARTLIST::ObjectChanged(const e3_NODE* node) { Note(changed, &PLACE::isChanged, node); }
+
+void e3_PARTLIST::Clear()
+{
+    for (const PLACE& place : places)
+        if (place.node)
+            place.node->partPlace = -1;
+    isStale = true;
+    isCurrent = false;
+    scene.boundsValid = false;
+}
+
+// --- Before a frame
+
+void e3_PARTLIST::Update()
+{
+    if (isCurrent || isInUse)
+        return;
+    const Meanwhile inUse(isInUse, true); // objects that are asked for their box may call back
+    isCurrent = true;
+    if (isStale)
+        Restart();
+    e3_NODE* added = nullptr;
+    for (e3_NODE* last = scene.lastChild; last && last->partPlace < 0; last = last->previous)
+        added = last;
+    for (; added; added = added->next)
+        Append(added);
+
+    for (const int i : std::exchange(changed, {})) {
+        places[i].isChanged = false;
+        if (places[i].node)
+            SetObject(i);
+    }
+    std::vector<int> tops = std::exchange(moved, {});
+    std::sort(tops.begin(), tops.end(), std::greater<>());
+    int done = Count();
+    for (const int top : tops) {
+        places[top].isMoved = false;
+        if (top >= done || !places[top].node)
+            continue; // it lies below another one that has moved
+        done = places[top].first;
+        SetPlaces(done, top);
+    }
+}
+
+void e3_PARTLIST::Restart()
+{
+    Clear();
+    isStale = hasWholes = false;
+    isCurrent = true;
+    gaps = 0;
+    reach = 0;
+    places.clear();
+    places.reserve(scene.nodeList->count);
+    for (std::vector<float>& values : boxes)
+        values.clear();
+    for (std::vector<int>* list : {&apart, &moved, &changed})
+        list->clear();
+}
+
+void e3_PARTLIST::Append(e3_NODE* branch)
+{
+    const int start = Count();
+    std::vector<int> starts;
+    WalkTree(
+        branch,
+        [&](e3_NODE* node) {
+            starts.push_back(Count());
+            return !IsWhole(node);
+        },
+        [&](e3_NODE* node) {
+            const int i = Count();
+            PLACE& place = places.emplace_back();
+            place.node = node;
+            place.first = starts.back();
+            starts.pop_back();
+            node->partPlace = i;
+            hasWholes |= IsWhole(node);
+            for (int child = i - 1; child >= place.first; child = places[child].first - 1)
+                places[child].parent = i;
+        });
+    for (size_t axis = 0; axis < boxes.size(); ++axis)
+        boxes[axis].resize(places.size(), axis < 3 ? BOX3D().min.x : BOX3D().max.x);
+    counts.resize(places.size());
+    SetPlaces(start, Count() - 1);
+}
+
+// Parents stand behind their children.
+void e3_PARTLIST::SetPlaces(int begin, int top)
+{
+    for (int i = top; i >= begin; --i) {
+        PLACE& place = places[i];
+        if (!place.node)
+            continue;
+        TreeLevel level;
+        level.Enter(place.node, ParentMatrix(place), true);
+        place.isPlaced = level.children;
+        place.children = level.children ? *level.children : MATRIX3D();
+        place.isCounted = !(place.node->flags & e3_FLAG_NOTINBOUNDS) &&
+                          (place.parent < 0 || places[place.parent].isCounted);
+        SetObject(i);
+    }
+}
+
+void e3_PARTLIST::SetObject(int i)
+{
+    PLACE& place = places[i];
+    const e3_NODE& node = *place.node;
+    TreeLevel level;
+    level.Enter(place.node, ParentMatrix(place), true);
+    place.object.reset();
+    if (level.object != level.children)
+        place.object = std::make_unique<MATRIX3D>(*level.object);
+    if (MustBeAsked(&node) && !std::exchange(place.isApart, true))
+        apart.push_back(i);
+    const Meanwhile noteless(asked, &node);
+    counts[i] = place.isCounted &&
+                (IsWhole(&node) || IsIn(&node, e3_TYPE_RENDERABLE) || IsIn(&node, e3_TYPE_BONE));
+    SetBox(i, GetBox(place, level.object));
+}
+
+// Of the object in the world; of a whole, with all below it that counts in the scene's bounds.
+BOX3D e3_PARTLIST::GetBox(const PLACE& place, const MATRIX3D* matrix) const
+{
+    BOX3D own, box;
+    if (IsWhole(place.node)) {
+        place.node->GetBoundingBox(&own, ParentMatrix(place), nullptr,
+                                   e3_FILTER_RENDERABLES | e3_FILTER_BONES | e3_FILTER_HIDDEN);
+        return own;
+    }
+    if (!place.node->object || IsIn(place.node, e3_TYPE_SPRITE) ||
+        !place.node->object->GetBoundingBox(&own, nullptr, nullptr) || own.IsEmpty())
+        return box;
+    if (!matrix)
+        return own;
+    POINT3D corners[8];
+    GetBoundPoints(&own.min, &own.max, corners);
+    for (const POINT3D& corner : corners)
+        box += matrix->PointTransform(corner);
+    return box;
+}
+
+void e3_PARTLIST::SetBox(int i, const BOX3D& box)
+{
+    for (int axis = 0; axis < 3; ++axis) {
+        boxes[axis][i] = box.min[axis];
+        boxes[3 + axis][i] = box.max[axis];
+        if (!box.IsEmpty())
+            reach = std::max({reach, std::fabs(box.min[axis]), std::fabs(box.max[axis])});
+    }
+}
+
+BOX3D e3_PARTLIST::GetBounds() const
+{
+    BOX3D bounds;
+    for (int axis = 0; axis < 3; ++axis)
+        for (int i = 0; i < Count(); ++i) {
+            if (!counts[i])
+                continue;
+            bounds.min[axis] = std::min(bounds.min[axis], boxes[axis][i]);
+            bounds.max[axis] = std::max(bounds.max[axis], boxes[3 + axis][i]);
+        }
+    return bounds;
+}
+
+std::vector<e3_NODE*> e3_PARTLIST::GetLightsAndSprites()
+{
+    Update();
+    std::vector<e3_NODE*> found;
+    const auto take = [&](e3_NODE* node) {
+        if (IsIn(node, e3_TYPE_LIGHT) || IsIn(node, e3_TYPE_SPRITE))
+            found.push_back(node);
+        return true;
+    };
+    for (const int i : apart) {
+        e3_NODE* const node = places[i].node;
+        if (node && IsWhole(node))
+            WalkTree(node, take);
+        else if (node)
+            take(node);
+    }
+    std::sort(found.begin(), found.end(),
+              [](const e3_NODE* a, const e3_NODE* b) { return a->listNumber < b->listNumber; });
+    return found;
+}
+
+// --- The frame
+
+// The places that the frame asks itself, in their order.
+std::vector<int> e3_PARTLIST::GetVisits() const
+{
+    std::vector<int> visits = apart;
+    const auto add = [&](const e3_NODE* node) {
+        if (node && node->partPlace >= 0)
+            visits.push_back(node->partPlace);
+    };
+    for (const e3_NODE* node : e3Each<e3_NODE>(scene.selection))
+        add(node);
+    add(scene.clipPlaneNode); // these two aren't cut
+    add(scene.dropShadow ? scene.dropShadow->node : nullptr);
+    std::sort(visits.begin(), visits.end());
+    visits.erase(std::unique(visits.begin(), visits.end()), visits.end());
+    return visits;
+}
+
+e3_PARTLIST::DISTANCES e3_PARTLIST::Measure(const std::vector<PLANE3D>& planes, int start,
+                                            int size) const
+{
+    constexpr float FAR = 1e38f;
+    DISTANCES out;
+    std::fill_n(out.nearest, size, FAR);
+    std::fill_n(out.farthest, size, FAR);
+    for (const PLANE3D& plane : planes) {
+        const float* low[3];
+        const float* high[3];
+        for (int axis = 0; axis < 3; ++axis) {
+            const bool isRising = plane.abc[axis] > 0;
+            low[axis] = &boxes[isRising ? axis : 3 + axis][start];
+            high[axis] = &boxes[isRising ? 3 + axis : axis][start];
+        }
+        const auto [a, b, c] = plane.abc;
+        for (int i = 0; i < size; ++i) {
+            out.nearest[i] =
+                std::min(out.nearest[i], low[0][i] * a + low[1][i] * b + low[2][i] * c + plane.d);
+            out.farthest[i] = std::min(out.farthest[i],
+                                       high[0][i] * a + high[1][i] * b + high[2][i] * c + plane.d);
+        }
+    }
+    return out;
+}
+
+// Boxes that clearly lie inside all planes or outside of one need no closer look.
+E3RESULT e3_PARTLIST::Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context)
+{
+    constexpr float ROUNDING = 1e-5f; // more than floats lose on the way to the camera
+    const CAMERATRANSFORM& lens = *viewport->lens;
+    const float doubt =
+        ROUNDING * (reach + float(lens.worldToCamera.PointTransform(POINT3D()).Length()));
+    const std::vector<PLANE3D> view = ToWorld(lens, {{{0, 0, 1}, -lens.nearClip},
+                                                     {{0, 0, -1}, lens.farClip},
+                                                     lens.sidePlanes[0],
+                                                     lens.sidePlanes[1],
+                                                     lens.sidePlanes[2],
+                                                     lens.sidePlanes[3]});
+    std::vector<PLANE3D> cut;
+    if (scene.clipPlaneNode)
+        cut = ToWorld(lens, {lens.userPlane});
+    const std::vector<int> visits = GetVisits();
+    auto visit = visits.begin();
+    for (int start = 0; start < Count(); start += DISTANCES::COUNT) {
+        const int size = std::min(DISTANCES::COUNT, Count() - start);
+        const DISTANCES toView = Measure(view, start, size), toCut = Measure(cut, start, size);
+        for (int i = 0; i < size; ++i) {
+            const bool isVisited = visit != visits.end() && *visit == start + i;
+            visit += isVisited;
+            if (!isVisited && std::min(toView.farthest[i], toCut.farthest[i]) < -doubt)
+                continue;
+            const PLACE& place = places[start + i];
+            const bool isInside = std::min(toView.nearest[i], toCut.nearest[i]) > doubt;
+            if (const E3RESULT result =
+                    place.node ? DrawPlace(place, isInside && !isVisited, viewport, context) : 1;
+                result < 0)
+                return result;
+        }
+    }
+    return 1;
+}
+
+E3RESULT e3_PARTLIST::DrawPlace(const PLACE& place, bool isInside, e3_VIEWPORT* viewport,
+                                e3_CONTEXT* context)
+{
+    e3_NODE* const node = place.node;
+    if (IsWhole(node))
+        return node->Draw(viewport, ParentMatrix(place), context);
+    if (!isInside || node->flags & e3_FLAG_SELECTED) {
+        TreeLevel level;
+        level.Enter(node, ParentMatrix(place), true);
+        return node->DrawObject(viewport, level, context);
+    }
+    if (!(node->flags & e3_FLAG_HIDDEN))
+        scene.renderQueue.push_back(
+            {node->object, node, place.object ? place.object.get() : &place.children, 0});
+    return 1;
+}
