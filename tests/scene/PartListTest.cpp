@@ -61,6 +61,7 @@ protected:
         const MATRIX3D matrix = Matrix(range);
         node->SetMatrix(&matrix, false);
         const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+        cube->UpdateGeometryCache(e3_CACHE_TRIANGLES, nullptr, nullptr, nullptr); // for picks
         node->SetObject(cube.get());
         return node;
     }
@@ -194,6 +195,49 @@ TEST_F(PartList, DrawsWhatAWalkOverTheTreeDraws)
     }
     EXPECT_GT(queued, 10000u);
     EXPECT_GT(lines, 10000u);
+}
+
+TEST_F(PartList, PicksWhatAWalkOverTheTreePicks)
+{
+    for (int i = 0; i < 60; ++i)
+        Add(i % 3 ? AnyNode() : scene.get(), 8);
+    const auto describe = [](const e3_HITTESTITEM& hit) {
+        return std::tuple(hit.node, hit.index, hit.kind, hit.depth, hit.point);
+    };
+    int found = 0;
+    for (int round = 0; round < 3000; ++round) {
+        ChangeAnything();
+        const e3_PTR<e3_COLLECTION> hits(e3_COLLECTION::Create(32, 16)),
+            expected(e3_COLLECTION::Create(32, 16));
+        for (const auto& list : {hits, expected})
+            list->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
+        e3_HITTEST pick;
+        pick.flags = e3_HIT_TREE | random() % 2 * e3_HIT_TOLERANCE;
+        if (random() % 2) {
+            pick.flags |= e3_HIT_COLLECT;
+            pick.hits = hits;
+        }
+        pick.x = 200 + Any(200);
+        pick.y = 150 + Any(150);
+        pick.tolerance = 20;
+        scene->GetObjectFromPoint(&pick);
+
+        e3_HITTEST walk = pick;
+        walk.hit = {};
+        walk.missDistance = e3_HITTEST().missDistance;
+        walk.hits = pick.hits ? expected.get() : nullptr;
+        scene->HitTest(&walk, nullptr);
+        ASSERT_EQ(hits->count, expected->count) << "round " << round;
+        for (int i = 0; i < hits->count; ++i)
+            ASSERT_EQ(describe(*static_cast<e3_HITTESTITEM*>(hits->At(i))),
+                      describe(*static_cast<e3_HITTESTITEM*>(expected->At(i))))
+                << "round " << round;
+        if (!pick.hits) {
+            ASSERT_EQ(describe(pick.hit), describe(walk.hit)) << "round " << round;
+        }
+        found += pick.hit.node != nullptr;
+    }
+    EXPECT_GT(found, 500);
 }
 
 TEST_F(PartList, BoundsAreThoseOfThePartsInTheWorld)

@@ -163,5 +163,6 @@ private:
     bool StoreMatrix(const MATRIX3D* matrix, bool extra);
     bool Place(const MATRIX3D& local);
     E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);
+    void HitObject(e3_HITTEST* pick, const MATRIX3D* matrix);
     e3_NODE* CopyWithoutChildren();
 };

@@ -265,19 +265,24 @@ void e3_NODE::HitTest(e3_HITTEST* pick, const MATRIX3D* matrix)
                 node->HitTest(pick, level.parent);
                 return false;
             }
-            if (CanPick(node, pick->flags) && ToLocal(pick->ray, level.object, pick->localRay)) {
-                pick->testNode = node;
-                pick->showHidden = node->scene && node->scene->_IsShowHidden(pick->viewport, node);
-                if (node->object->HitTest(pick, level.object)) {
-                    if (pick->hits && (pick->flags & e3_HIT_COLLECT))
-                        AddZListItem(pick, node);
-                    else
-                        pick->hit.node = node;
-                }
-            }
+            node->HitObject(pick, level.object);
             return true;
         },
         [](const TreeLevel&) { return true; });
+}
+
+void e3_NODE::HitObject(e3_HITTEST* pick, const MATRIX3D* matrix)
+{
+    if (!CanPick(this, pick->flags) || !ToLocal(pick->ray, matrix, pick->localRay))
+        return;
+    pick->testNode = this;
+    pick->showHidden = scene && scene->_IsShowHidden(pick->viewport, this);
+    if (!object->HitTest(pick, matrix))
+        return;
+    if (pick->hits && (pick->flags & e3_HIT_COLLECT))
+        AddZListItem(pick, this);
+    else
+        pick->hit.node = this;
 }
 
 void e3_NODE::ChildsHitTest(e3_HITTEST* pick, const MATRIX3D* matrix)

@@ -40,7 +40,7 @@ public:
     TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, bool isTwosided)
         : mesh(mesh), pick(pick), world(world), ray(pick.localRay), isTwosided(isTwosided),
           isTolerant(pick.flags & e3_HIT_TOLERANCE), isFlipped(world.IsFlipped()),
-          scale(ScaleOf(world)), tolerance(pick.tolerance / scale),
+          scale(GetScale(world)), tolerance(pick.tolerance / scale),
           miss(isTolerant ? pick.missDistance / scale : 0)
     {
         double largest = 0;
@@ -51,13 +51,6 @@ public:
                                 std::fabs(static_cast<double>(mesh.bbox.max[axis]))});
         }
         rounding = std::ldexp(largest, isTolerant ? -16 : -30);
-    }
-
-    // The tolerance of the pick is a length in the world, the mesh has units of its own.
-    static float ScaleOf(const MATRIX3D& world)
-    {
-        const auto scale = static_cast<float>(std::cbrt(std::fabs(world.Det())));
-        return std::isfinite(scale) && scale > 0 ? scale : 1;
     }
 
     bool Scan()
@@ -248,8 +241,7 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     if (!(cacheflags & e3_CACHE_BOUNDS))
         CalcBoundingBox();
     const MATRIX3D toWorld = world ? *world : MATRIX3D();
-    const float within =
-        pick->flags & e3_HIT_TOLERANCE ? pick->tolerance / TRIANGLEPICK::ScaleOf(toWorld) : 0;
+    const float within = pick->flags & e3_HIT_TOLERANCE ? pick->tolerance / GetScale(toWorld) : 0;
     const POINT3D margin(within, within, within);
     _point3d entry;
     if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry))

@@ -1,6 +1,7 @@
 #include "Mesh/E3GCRayGeometry.h"
 
 #include "Math/E3GCBox.h"
+#include "Math/E3GCMatrix3d.h"
 #include "View/E3GCHitTest.h"
 
 #include <algorithm>
@@ -43,6 +44,12 @@ bool BoxIntRay(const POINT3D& min, const POINT3D& max, const RAY3D& ray, _point3
         return false;
     hit = ray.origin + ray.direction * near;
     return true;
+}
+
+float GetScale(const MATRIX3D& world)
+{
+    const auto scale = static_cast<float>(std::cbrt(std::fabs(world.Det())));
+    return std::isfinite(scale) && scale > 0 ? scale : 1;
 }
 
 bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit)

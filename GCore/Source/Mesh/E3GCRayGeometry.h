@@ -5,6 +5,7 @@
 
 #include "Math/E3GCPoint.h"
 
+class MATRIX3D;
 struct RAY3D;
 
 // The front is the side to which (p[1] - p[0]) x (p[2] - p[0]) points.
@@ -20,6 +21,10 @@ bool box_tri_test(double min, double max, double origin, double direction, doubl
 
 // Where the ray's line enters the box: behind the origin too, so this is only a quick first test.
 bool BoxIntRay(const POINT3D& min, const POINT3D& max, const RAY3D& ray, _point3d& hit);
+
+// How much larger things are in the world than in the space of their matrix; 1 for a matrix that
+// squeezes them flat. A pick's tolerance is divided by it.
+float GetScale(const MATRIX3D& world);
 
 // Edges and corners don't belong to the triangle.
 bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit);

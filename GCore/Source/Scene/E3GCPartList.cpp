@@ -5,8 +5,10 @@
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Mesh/E3GCRayGeometry.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
+#include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCRenderQueue.h"
 #include "View/E3GCShadow.h"
@@ -36,6 +38,15 @@ bool MustBeAsked(const e3_NODE* node)
                              IsIn(node, e3_TYPE_MODIFIER)));
 }
 
+// A mesh is picked within a tolerance that counts in its own units, along each of its axes.
+float GetMargin(const MATRIX3D& world)
+{
+    double sum = 0;
+    for (const POINT3D& axis : {POINT3D(1, 0, 0), POINT3D(0, 1, 0), POINT3D(0, 0, 1)})
+        sum += world.VectorTransform(axis).Length();
+    return static_cast<float>(sum / GetScale(world));
+}
+
 // The planes of the view as the lens has them, but in the world.
 std::vector<PLANE3D> ToWorld(const CAMERATRANSFORM& lens, std::vector<PLANE3D> planes)
 {
@@ -58,7 +69,8 @@ int e3_PARTLIST::Find(const e3_NODE* node) const
 {
     while (hasWholes && node && node->partPlace < 0)
         node = node->parent;
-    return node ? node->partPlace : -1;
+    const int i = node ? node->partPlace : -1;
+    return i >= 0 && i < Count() && places[i].node == node ? i : -1;
 }
 
 // What joins below the scene itself goes to the end. What joins elsewhere below a node that has no
@@ -79,7 +91,7 @@ void e3_PARTLIST::Joined(const e3_NODE* branch)
 void e3_PARTLIST::Left(const e3_NODE* branch)
 {
     ObjectChanged(branch);
-    const int top = branch->partPlace;
+    const int top = Find(branch) == branch->partPlace ? branch->partPlace : -1;
     for (int i = top < 0 ? 0 : places[top].first; i <= top; ++i) {
         if (!places[i].node)
             continue;
@@ -189,6 +201,7 @@ void e3_PARTLIST::Append(e3_NODE* branch)
         });
     for (size_t axis = 0; axis < boxes.size(); ++axis)
         boxes[axis].resize(places.size(), axis < 3 ? BOX3D().min.x : BOX3D().max.x);
+    margins.resize(places.size());
     counts.resize(places.size());
     SetPlaces(start, Count() - 1);
 }
@@ -224,6 +237,7 @@ void e3_PARTLIST::SetObject(int i)
     const Meanwhile noteless(asked, &node);
     counts[i] = place.isCounted &&
                 (IsWhole(&node) || IsIn(&node, e3_TYPE_RENDERABLE) || IsIn(&node, e3_TYPE_BONE));
+    margins[i] = level.object ? GetMargin(*level.object) : 1;
     SetBox(i, GetBox(place, level.object));
 }
 
@@ -389,4 +403,52 @@ E3RESULT e3_PARTLIST::DrawPlace(const PLACE& place, bool isInside, e3_VIEWPORT* 
         scene.renderQueue.push_back(
             {node->object, node, place.object ? place.object.get() : &place.children, 0});
     return 1;
+}
+
+// --- Picks
+
+// The parts that the ray may meet, parents first.
+std::vector<int> e3_PARTLIST::FindNear(const e3_HITTEST& pick) const
+{
+    constexpr float ROUNDING = 1e-5f, FAR = 1e38f;
+    const POINT3D origin(pick.ray.origin), direction(pick.ray.direction);
+    const float inverse[] = {1 / direction.x, 1 / direction.y, 1 / direction.z};
+    const float rounding = ROUNDING * (reach + origin.Length());
+    const float tolerance = pick.flags & e3_HIT_TOLERANCE ? pick.tolerance : 0;
+    std::vector<int> found = apart;
+    for (int i = 0; i < Count(); ++i) {
+        const float margin = rounding + tolerance * margins[i];
+        float begin = -FAR, end = FAR; // of the line's part in the box
+        for (int axis = 0; axis < 3; ++axis) {
+            const float a = (boxes[axis][i] - margin - origin[axis]) * inverse[axis];
+            const float b = (boxes[3 + axis][i] + margin - origin[axis]) * inverse[axis];
+            begin = std::max(begin, std::min(a, b));
+            end = std::min(end, std::max(a, b));
+        }
+        if (begin <= end && !places[i].isApart)
+            found.push_back(i);
+    }
+    std::sort(found.begin(), found.end(), [this](int a, int b) {
+        return places[a].first != places[b].first ? places[a].first < places[b].first : a > b;
+    });
+    return found;
+}
+
+void e3_PARTLIST::HitTest(e3_HITTEST* pick)
+{
+    if (pick->flags & e3_HIT_LABELONLY)
+        return;
+    Update();
+    const Meanwhile inUse(isInUse, true);
+    const e3_NODE* const camera = pick->viewport ? pick->viewport->cameraNode.get() : nullptr;
+    const int skipped = camera ? Find(camera) : -1; // with all below it
+    for (const int i : FindNear(*pick)) {
+        const PLACE& place = places[i];
+        if (!place.node || (i <= skipped && i >= places[skipped].first))
+            continue;
+        if (IsWhole(place.node))
+            place.node->HitTest(pick, ParentMatrix(place));
+        else
+            place.node->HitObject(pick, place.object ? place.object.get() : place.Children());
+    }
 }

@@ -1,6 +1,7 @@
 // All nodes below the scene as one flat list that outlives the frame, with the place of each in the
-// world and the box of its object there. A frame tests the boxes and then touches only the nodes
-// that can be seen; what it draws, and in which order, is the same as in a walk over the tree.
+// world and the box of its object there. Frames and picks test the boxes and then touch only the
+// nodes that matter; what they do with those, and in which order, is the same as in a walk over the
+// tree.
 //
 // Nodes tell the list what changes. It is brought up to date before it is used, but never while a
 // frame is painted: the render queue points into it.
@@ -16,6 +17,7 @@
 
 class CAMERATRANSFORM;
 class e3_CONTEXT;
+struct e3_HITTEST;
 class e3_NODE;
 class e3_VIEWPORT;
 struct PLANE3D;
@@ -34,7 +36,7 @@ public:
     void ObjectChanged(const e3_NODE* node); // another one, or another box
     void Clear();                            // the tree has changed, and nobody has told how
 
-    // --- Before a frame
+    // --- Before a frame or a pick
     void Update();
     bool IsCurrent() const { return isCurrent; }
     BOX3D GetBounds() const;                     // of the parts that count in the scene's bounds
@@ -42,6 +44,8 @@ public:
 
     // Queues what can be seen, and draws the marks of what is selected.
     E3RESULT Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context);
+
+    void HitTest(e3_HITTEST* pick);
 
     bool isInUse = false; // meanwhile the list stays as it is
 
@@ -80,6 +84,7 @@ private:
     BOX3D GetBox(const PLACE& place, const MATRIX3D* matrix) const;
     void SetBox(int i, const BOX3D& box);
     std::vector<int> GetVisits() const;
+    std::vector<int> FindNear(const e3_HITTEST& pick) const;
     DISTANCES Measure(const std::vector<PLANE3D>& planes, int start, int size) const;
     E3RESULT DrawPlace(const PLACE& place, bool isInside, e3_VIEWPORT* viewport,
                        e3_CONTEXT* context);
@@ -88,6 +93,7 @@ private:
     std::vector<PLACE> places; // children before their parent, as a frame draws them
     // Of the objects in the world: min x, y, z, max x, y, z. Empty where there is nothing to see.
     std::array<std::vector<float>, 6> boxes;
+    std::vector<float> margins;      // how far the box grows in the world for a tolerance of 1
     std::vector<char> counts;        // whether the box does, in the scene's bounds
     float reach = 0;                 // no box lies farther from the origin
     std::vector<int> apart;          // places whose box doesn't tell whether they can be seen

@@ -682,6 +682,7 @@ public:
                          MATRIX3D* world) override;
     bool CheckDropShadowValidity(e3_CONTEXT* context) override;
     bool ZoomTypeSpecific(e3_NODE* cameraNode) override;
+    void UpdateBoundingBox(e3_CONTEXT* context) override;
 
     virtual void CalcLens(e3_VIEWPORT* viewport, e3_CONTEXT* context);
     virtual void LoadTexturesToDriver(bool load, e3_CONTEXT* context); // false unloads them
@@ -788,8 +789,6 @@ public:
     void CheckHierarchy(e3_CONTEXT* context); // mends links that lead out of the tree
     void DoneSmoothGroups();
     void SetSmooth(float angle);
-
-    void UpdateBoundingBox(e3_CONTEXT* context) override;
 
     // --- Painting
     E3RESULT AddObjectToRenderQueue(e3_NODE* node, e3_OBJECT* object, const MATRIX3D* matrix,

@@ -1,6 +1,7 @@
 // What lies under a point of the screen.
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCNode.h"
+#include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCHitTest.h"
@@ -64,7 +65,7 @@ e3_NODE* TSCENE3D::GetObjectFromPoint(e3_HITTEST* pick)
 
     const bool collects = pick->hits && pick->flags & e3_HIT_COLLECT;
     if (pick->flags & e3_HIT_TREE) {
-        HitTest(pick, nullptr);
+        partList->HitTest(pick);
         if (collects && pick->hits->count)
             pick->hit = *static_cast<e3_HITTESTITEM*>(pick->hits->At(0));
     }

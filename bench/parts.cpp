@@ -1,5 +1,6 @@
-// The engine's share of a frame of many parts, with 10 triangles each: a driver that transforms the
-// geometry by itself takes the calls and draws nothing. The argument is the number of parts.
+// Scenes of many parts, with 10 triangles each. Frames show the engine's share: a driver that
+// transforms the geometry by itself takes the calls and draws nothing. The argument is the number
+// of parts.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -147,5 +148,27 @@ FRAME(PartSelected, it.scene->SelectNode(it.AnyPart(), SELECT_ON));
 FRAME(PartHidden, it.AnyPart()->SetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL));
 FRAME(PartAdded, it.Add(it.scene.get()));
 FRAME(HundredMoved, for (int i = 0; i < 100; ++i) it.Move(it.AnyPart()));
+
+// What lies under the mouse, or within so many pixels.
+void Pick(benchmark::State& state)
+{
+    const Engine engine;
+    Assembly assembly(int(state.range(0)));
+    Random15 random;
+    int found = 0;
+    for (auto _ : state) {
+        e3_HITTEST pick;
+        pick.tolerance = float(state.range(1));
+        pick.flags = e3_HIT_RENDERABLES | (pick.tolerance > 0) * e3_HIT_TOLERANCE;
+        pick.x = float(random() % 1280);
+        pick.y = float(random() % 800);
+        found += assembly.scene->GetObjectFromPoint(&pick) != nullptr;
+    }
+    state.counters["found"] = benchmark::Counter(found, benchmark::Counter::kAvgIterations);
+}
+BENCHMARK(Pick)
+    ->ArgNames({"parts", "within"})
+    ->ArgsProduct({{10000, 100000}, {0, 20}})
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace
