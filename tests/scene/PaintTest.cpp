@@ -201,6 +201,17 @@ TEST_F(Frame, HasAGridWithTheWantedLook)
     scene->PaintGrid(viewport, GRID_MODE_SOLID);
 }
 
+TEST_F(Frame, IsPaintedWithoutACamera)
+{
+    const auto glass = Add("glass", RENDER_MODE_TRANSPARENT);
+    scene->render->gridMode = GRID_MODE_TRANSPARENT;
+    Paint();
+    viewport->SetCamera(nullptr);
+    scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+    EXPECT_EQ(Paint(), 1);
+    EXPECT_EQ(Drawn().size(), 2u) << "the last view stays";
+}
+
 TEST_F(Frame, ShowsAxesOfTheWantedLength)
 {
     MATRIX3D stretched, flat;

@@ -1,6 +1,7 @@
 // What a change makes stale, and what is renewed before the next frame.
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCError.h"
 #include "Foundation/E3GCLanguage.h"
 #include "Graph/E3GCLightCache.h"
 #include "Graph/E3GCNode.h"
@@ -133,14 +134,18 @@ bool TSCENE3D::RecreateLightCache(bool rebuild)
             spriteNodes->Insert(node);
         }
     }
-    sceneFlags &= ~SCENE_FLAG_STRUCTURECHANGED;
+    if (!rebuild || partList->IsCurrent()) // else the next frame looks again
+        sceneFlags &= ~SCENE_FLAG_STRUCTURECHANGED;
     return true;
 }
 
 bool TSCENE3D::UpdateLightCache(e3_VIEWPORT* viewport)
 {
-    if (lightCache->count && sceneFlags & SCENE_FLAG_HEADLIGHT && viewport &&
-        (viewport->lens || viewport->cameraNode)) {
+    const bool hasEye = viewport && (viewport->lens || viewport->cameraNode);
+    const bool followsEye = lightCache->count && sceneFlags & SCENE_FLAG_HEADLIGHT;
+    if (followsEye && !hasEye)
+        e3ASSERT("nobody looks, so the head light has no place");
+    if (followsEye && hasEye) {
         POINT3D eye, target, up;
         if (viewport->lens)
             eye = viewport->lens->GetOrigin();

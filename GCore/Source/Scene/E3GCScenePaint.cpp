@@ -381,8 +381,7 @@ void FRAME::DrawGrid()
 
 bool FRAME::IsAboveFloor() const
 {
-    _point3d eye, target, up;
-    scene.GetCameraPoints(viewport.cameraNode, eye, target, up, nullptr);
+    const POINT3D eye = viewport.lens->GetOrigin();
     const BOX3D& box = scene.bounds;
     switch (scene.floorPlane) {
     case 0:
