@@ -151,6 +151,29 @@ TEST_F(SavedScene, GivesTheSamePicture)
     EXPECT_THAT(context.messages, testing::IsEmpty());
 }
 
+TEST_F(SavedScene, CanHoldAPartOfTheModel)
+{
+    const TempFolder folder;
+    const e3_PTR<TSCENE3D> scene = MakeModel();
+    e3_NODE* const inner = scene->firstChild->firstChild;
+    MATRIX3D place, placeAfter;
+    inner->GetWorldMatrix(&place, 0);
+    scene->CreateLayer(0)->Add(scene->firstChild);
+    scene->SelectNode(inner, SELECT_ON);
+    const std::vector<uint8_t> before = Save(scene);
+    ASSERT_TRUE(scene->SaveA(folder.File("part").c_str(), &IID_FT_SCENE, &context, SAVE_SELECTED));
+    EXPECT_TRUE(Save(scene) == before);
+
+    const std::string file = folder.Read("part");
+    const e3_PTR<TSCENE3D> loaded = Load({file.begin(), file.end()});
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->GetNumberOfObjects(e3_TYPE_MESH), 1);
+    ASSERT_TRUE(loaded->firstChild->CastObject(e3_TYPE_MESH));
+    loaded->firstChild->GetWorldMatrix(&placeAfter, 0);
+    EXPECT_TRUE(placeAfter.Equal(place, 0));
+    EXPECT_THAT(errors.texts, testing::IsEmpty());
+}
+
 TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
 {
     const e3_PTR<TSCENE3D> saved = MakeModel(), scene = MakeModel();

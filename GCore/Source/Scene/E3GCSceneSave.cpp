@@ -15,6 +15,7 @@
 #include "Scene/E3GCExportTransform.h"
 #include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
+#include "View/E3GCLayer.h"
 #include "View/E3GCShadow.h"
 
 #include <algorithm>
@@ -126,12 +127,13 @@ private:
     };
 
     void Mark(uint32_t choice);
-    static void DropUnmarkedChildren(e3_NODE* parent);
+    static void DropOtherChildren(e3_NODE* parent);
     void MoveToRoot(NODESAVE& save);
     void OnChanged();
 
     TSCENE3D& scene;
     std::vector<NODESAVE> saves; // the scene, then its nodes in their order
+    std::vector<std::pair<e3_COLLECTION*, std::vector<void*>>> layers; // and all their members
 };
 
 PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : scene(scene)
@@ -154,11 +156,18 @@ PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : scene(scene)
     }
     scene.nodeList->DeleteAll();
     for (const NODESAVE& save : saves) {
-        if (!isMarked(save.node))
-            continue;
-        DropUnmarkedChildren(save.node);
-        if (save.node != &scene)
+        DropOtherChildren(save.node);
+        if (isMarked(save.node) && save.node != &scene)
             scene.nodeList->Insert(save.node);
+    }
+    for (e3_LAYER* layer : e3Each<e3_LAYER>(scene.layers)) {
+        void** const items = layer->members->items;
+        void** const end = items + layer->members->count;
+        layers.emplace_back(layer->members, std::vector<void*>(items, end));
+        layer->members->count = static_cast<int>(
+            std::remove_if(items, end,
+                           [&](void* node) { return !isMarked(static_cast<e3_NODE*>(node)); }) -
+            items);
     }
     for (NODESAVE& save : saves)
         if (save.isMoved)
@@ -183,6 +192,11 @@ PARTIALSCENE::~PARTIALSCENE()
         if (node != &scene)
             scene.nodeList->Insert(node);
     }
+    for (const auto& [members, all] : layers) {
+        members->DeleteAll();
+        for (void* node : all)
+            members->Insert(node);
+    }
     OnChanged();
 }
 
@@ -201,12 +215,13 @@ void PARTIALSCENE::Mark(uint32_t choice)
             __MarkToSave(node, 0);
 }
 
-void PARTIALSCENE::DropUnmarkedChildren(e3_NODE* parent)
+// What is saved and what isn't are apart: bones and targets of saved nodes may bring their own.
+void PARTIALSCENE::DropOtherChildren(e3_NODE* parent)
 {
     e3_NODE* last = nullptr;
     for (e3_NODE *child = std::exchange(parent->firstChild, nullptr), *next; child; child = next) {
         next = child->next;
-        if (!(child->flags & e3_FLAG_MARK))
+        if ((child->flags ^ parent->flags) & e3_FLAG_MARK)
             continue;
         child->previous = last;
         (last ? last->next : parent->firstChild) = child;
