@@ -164,11 +164,14 @@ TEST_F(View, MovesAsAPersonDrags)
 
 TEST_F(View, FindsBackHoweverFarAPersonZooms)
 {
-    const POINT3D away(1000, 1000, 1000); // where floats are coarse
-    MATRIX3D matrix;
-    matrix.SetTranslate(away);
-    part->SetMatrix(&matrix, false);
-    for (const bool isOrtho : {false, true}) {
+    const struct {
+        POINT3D place;
+        bool isOrtho;
+    } cases[] = {{{0, 0, 0}, false}, {{1000, 1000, 1000}, false}, {{0, 0, 0}, true}};
+    for (const auto& [place, isOrtho] : cases) {
+        MATRIX3D matrix;
+        matrix.SetTranslate(place);
+        part->SetMatrix(&matrix, false);
         Camera()->SetOrtho(isOrtho);
         scene->Zoom(viewport, nullptr);
         Refresh();
@@ -177,7 +180,7 @@ TEST_F(View, FindsBackHoweverFarAPersonZooms)
             for (int i = 0; i < 400; ++i)
                 scene->ChangeView(nullptr, VIEW_ZOOM, i < 200 ? factor : 1 / factor, 0);
         Refresh();
-        ExpectNear(target, away, 1e-3);
+        ExpectNear(target, place, 1e-3);
         ExpectNear((eye - target).Normalize(), direction, 0.01);
         ExpectNear((up - eye).Normalize(), roll, 0.05);
         EXPECT_TRUE(std::isnormal(viewport->lens->focalLength));

@@ -74,13 +74,13 @@ public:
                              e3_VALUE_FLOAT);
             return after != before;
         }
-        // Floats hold the points: nearer, the direction of view would be lost, and farther, the
-        // roll.
-        constexpr double NEAREST = 1e-4, FARTHEST = 1e6;
+        // Rounding takes the direction of view from an eye that is nearer, and the roll from one
+        // that is farther.
+        const double nearest = std::max<double>(SMALLEST, 1e-4 * target.Length());
+        const double farthest = up == eye ? LARGEST : 1e6 * (up - eye).Length();
         const _point3d distance = eye - target;
         const double length = distance.Length() * factor;
-        if (length == 0 || (factor < 1 && length < NEAREST * target.Length()) ||
-            (factor > 1 && length > FARTHEST * (up - eye).Length()))
+        if (length == 0 || (factor < 1 ? length < nearest : length > farthest))
             return false;
         const _point3d moved = target + distance * factor;
         MATRIX3D toNode;
