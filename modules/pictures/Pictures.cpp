@@ -1,8 +1,10 @@
 // The picture formats, over gdk-pixbuf: PNG, JPEG, BMP and TIFF both ways, TGA and GIF read.
 //
 // A texture can take hundreds of megabytes, so decoding must not hold it twice: what has been
-// copied out of the library's image goes back to the system at once.
+// copied out of the library's image goes back to the system at once. TIFF files, often as large
+// as their image, are read by libtiff itself, since gdk-pixbuf would hold them whole.
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <tiffio.h>
 
 #include <algorithm>
 #include <memory>
@@ -11,6 +13,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "common/Saturate.h"
 #include "Foundation/E3GCModule.h"
 #include "Foundation/E3GCWorkers.h"
 #include "GCore.h"
@@ -24,29 +27,22 @@ constexpr size_t BANDSIZE = 1 << 24; // bytes of the library's image between two
 
 struct FORMAT : E3FORMATROW {
     const char* type;             // as the library names it
-    const char* option = nullptr; // for the encoder
-    const char* value = "";       // null: the quality setting
-    bool isMultiplied = false;    // the reader multiplies colours by their alpha
+    const char* option = nullptr; // that the encoder gets
 };
 
 // JPEG and GIF pictures keep their bytes, so that they can leave a scene as they came in.
 constexpr FORMAT FORMATS[] = {
     {{IID_FT_PNG, L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }", E3_FORMAT_WRITE},
      "png",
-     "compression",
-     "1"}, // three times faster than usual
+     "compression"},
     {{IID_FT_JPG, L"JPEG picture", L"jpg,jpeg,jpe,jfif", "#signature { 0xFF, 0xD8, 0xFF }",
       E3_FORMAT_WRITE | E3_FORMAT_KEEPSOURCE},
      "jpeg",
-     "quality",
-     nullptr},
+     "quality"},
     {{IID_FT_BMP, L"Bitmap", L"bmp,dib", "#signature { \"BM\" }", E3_FORMAT_WRITE}, "bmp"},
     {{IID_FT_TIF, L"TIFF picture", L"tif,tiff",
       "#signature { \"II\", 0x2A, 0x00 } #signature { \"MM\", 0x00, 0x2A }", E3_FORMAT_WRITE},
-     "tiff",
-     nullptr,
-     "",
-     true},
+     "tiff"},
     {{IID_FT_TGA, L"Targa picture", L"tga", "#signature { $seek -18 \"TRUEVISION-XFILE\" }"},
      "tga"},
     {{IID_FT_GIF, L"GIF picture", L"gif", "#signature { \"GIF8\" }", E3_FORMAT_KEEPSOURCE}, "gif"},
@@ -61,12 +57,16 @@ using LOADER = std::unique_ptr<GdkPixbufLoader, UNREF>;
 // --- Decoding
 
 // A damaged header can ask for any size, so small files get only what large textures need.
-void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize)
+bool IsAllowed(int64_t width, int64_t height, int fileSize)
 {
     constexpr int64_t USUAL = 1 << 26, MOST = 1 << 29; // pixels
     constexpr int64_t PERBYTE = 8192;                  // deflated ones, all of one colour
-    const int64_t most = std::clamp(*static_cast<int*>(fileSize) * PERBYTE, USUAL, MOST);
-    if (int64_t(width) * height > most)
+    return width > 0 && height <= std::clamp(fileSize * PERBYTE, USUAL, MOST) / width;
+}
+
+void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize)
+{
+    if (!IsAllowed(width, height, *static_cast<int*>(fileSize)))
         gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading
 }
 
@@ -74,6 +74,29 @@ void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize
 void ClearImage(GdkPixbufLoader* loader, gpointer)
 {
     gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
+}
+
+PIXBUF ReadImage(const char* type, e3_STREAM* stream, e3_CONTEXT* context)
+{
+    const LOADER loader(gdk_pixbuf_loader_new_with_type(type, nullptr));
+    if (!loader)
+        return nullptr;
+    int fileSize = stream->GetSize();
+    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
+    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), nullptr);
+    std::vector<guchar> block(READSIZE);
+    bool isGood = true;
+    while (isGood) {
+        const int count = stream->Read(block.data(), READSIZE);
+        if (count <= 0)
+            break;
+        isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
+                 !(context && context->interruptFlags);
+    }
+    // The loader must be closed in any case.
+    isGood &= gdk_pixbuf_loader_close(loader.get(), nullptr) != 0;
+    GdkPixbuf* const image = isGood ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
+    return PIXBUF(image ? GDK_PIXBUF(g_object_ref(image)) : nullptr);
 }
 
 // Pixels of the library are red, green, blue, alpha; those of the engine begin with blue.
@@ -85,17 +108,6 @@ template<int FROM, int TO> void CopyRow(const guchar* from, unsigned char* to, i
         to[2] = from[0];
         if (TO == 4)
             to[3] = from[3];
-    }
-}
-
-// The TIFF reader has multiplied the colours by their alpha.
-void DivideByAlpha(unsigned char* pixel, int width)
-{
-    for (const unsigned char* const end = pixel + 4 * width; pixel < end; pixel += 4) {
-        const int alpha = pixel[3];
-        for (int i = 0; alpha && i < 3; ++i)
-            pixel[i] =
-                static_cast<unsigned char>(std::min((pixel[i] * 255 + alpha / 2) / alpha, 255));
     }
 }
 
@@ -127,7 +139,7 @@ void DropPages(const guchar* begin, const guchar* end)
 }
 
 // Takes the image to pieces.
-bool MovePixels(GdkPixbuf* image, e3_PICTURE* picture, bool isMultiplied)
+bool MovePixels(GdkPixbuf* image, e3_PICTURE* picture)
 {
     const int width = gdk_pixbuf_get_width(image), height = gdk_pixbuf_get_height(image);
     const size_t rowSize = gdk_pixbuf_get_rowstride(image);
@@ -142,12 +154,8 @@ bool MovePixels(GdkPixbuf* image, e3_PICTURE* picture, bool isMultiplied)
     for (int top = 0; top < height; top += band) {
         const int count = std::min(band, height - top);
         e3Parallel(count, ROWSATONCE, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t y = top + begin; y < top + end; ++y) {
-                unsigned char* const row = picture->GetScanLine(static_cast<int>(y));
-                copyRow(pixels + y * rowSize, row, width);
-                if (isTransparent && isMultiplied)
-                    DivideByAlpha(row, width);
-            }
+            for (uint32_t y = top + begin; y < top + end; ++y)
+                copyRow(pixels + y * rowSize, picture->GetScanLine(static_cast<int>(y)), width);
         });
         if (count == band)
             DropPages(pixels + top * rowSize, pixels + (top + count) * rowSize);
@@ -155,27 +163,140 @@ bool MovePixels(GdkPixbuf* image, e3_PICTURE* picture, bool isMultiplied)
     return true;
 }
 
+// --- TIFF
+
+struct TIFFSOURCE {
+    e3_STREAM* stream;
+    e3_CONTEXT* context;
+    int begin; // of the file in the stream
+};
+
+tmsize_t ReadSource(thandle_t handle, void* bytes, tmsize_t count)
+{
+    const auto& [stream, context, begin] = *static_cast<TIFFSOURCE*>(handle);
+    const bool isStopped = context && context->interruptFlags;
+    return isStopped ? -1 : stream->Read(bytes, Saturate<int>(count));
+}
+
+toff_t SeekSource(thandle_t handle, toff_t offset, int mode)
+{
+    const auto& [stream, context, begin] = *static_cast<TIFFSOURCE*>(handle);
+    const auto to = Saturate<int>(int64_t(offset) + (mode == SEEK_SET ? begin : 0));
+    const int place = stream->Seek(to, static_cast<seek_modes>(mode));
+    return place < 0 ? toff_t(-1) : toff_t(place - begin);
+}
+
+toff_t GetSourceSize(thandle_t handle)
+{
+    const auto& [stream, context, begin] = *static_cast<TIFFSOURCE*>(handle);
+    return stream->GetSize() - begin;
+}
+
+struct TIFFCLOSE {
+    void operator()(TIFF* file) const { TIFFClose(file); }
+    void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
+};
+using TIFFFILE = std::unique_ptr<TIFF, TIFFCLOSE>;
+
+TIFFFILE OpenTiff(TIFFSOURCE& source)
+{
+    const auto beQuiet = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+    const std::unique_ptr<TIFFOpenOptions, TIFFCLOSE> options(TIFFOpenOptionsAlloc());
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), beQuiet, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), beQuiet, nullptr);
+    const auto write = [](thandle_t, void*, tmsize_t) -> tmsize_t { return -1; };
+    const auto close = [](thandle_t) { return 0; };
+    return TIFFFILE(TIFFClientOpenExt("", "r", &source, ReadSource, write, SeekSource, close,
+                                      GetSourceSize, nullptr, nullptr, options.get()));
+}
+
+// Whether the file's colours are multiplied by their alpha. libtiff would multiply all others, and
+// thin colours would lose their bits, so it is told that they are.
+bool LeaveColors(TIFF* file)
+{
+    uint16_t count = 0;
+    const uint16_t* kinds = nullptr;
+    TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+    if (!count || kinds[0] != EXTRASAMPLE_UNASSALPHA)
+        return count && kinds[0] == EXTRASAMPLE_ASSOCALPHA;
+    std::vector<uint16_t> changed(kinds, kinds + count);
+    changed[0] = EXTRASAMPLE_ASSOCALPHA;
+    TIFFSetField(file, TIFFTAG_EXTRASAMPLES, count, changed.data());
+    return false;
+}
+
+void DivideByAlpha(unsigned char* pixel, int width)
+{
+    for (const unsigned char* const end = pixel + 4 * width; pixel < end; pixel += 4) {
+        const int alpha = pixel[3];
+        for (int i = 0; alpha && i < 3; ++i)
+            pixel[i] =
+                static_cast<unsigned char>(std::min((pixel[i] * 255 + alpha / 2) / alpha, 255));
+    }
+}
+
+// The usual files come row by row: one may be a single compressed piece, for which libtiff would
+// take the memory of a second image.
+bool ReadRows(TIFFRGBAImage& image, e3_PICTURE* picture)
+{
+    const int width = picture->width;
+    std::vector<unsigned char> row(TIFFScanlineSize(image.tif));
+    std::vector<uint32_t> pixels(width);
+    const auto copyRow = image.alpha ? CopyRow<4, 4> : CopyRow<4, 3>;
+    for (int y = 0; y < picture->height; ++y) {
+        if (TIFFReadScanline(image.tif, row.data(), y, 0) < 0)
+            return false;
+        image.put.contig(&image, pixels.data(), 0, y, width, 1, 0, 0, row.data());
+        copyRow(reinterpret_cast<guchar*>(pixels.data()), picture->GetScanLine(y), width);
+    }
+    return true;
+}
+
+// The picture's own rows take the image, which has the same order but for red and blue.
+bool ReadWhole(TIFFRGBAImage& image, e3_PICTURE* picture)
+{
+    if (!TIFFReadRGBAImageOriented(image.tif, image.width, image.height,
+                                   reinterpret_cast<uint32_t*>(picture->pixels),
+                                   ORIENTATION_BOTLEFT, 1))
+        return false;
+    unsigned char* const end = picture->pixels + size_t(picture->stride) * picture->height;
+    for (unsigned char* pixel = picture->pixels; pixel < end; pixel += 4)
+        std::swap(pixel[0], pixel[2]);
+    return true;
+}
+
+bool ReadTiff(e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
+{
+    TIFFSOURCE source{stream, context, stream->GetPos()};
+    const TIFFFILE file = OpenTiff(source);
+    if (!file)
+        return false;
+    const bool isMultiplied = LeaveColors(file.get());
+    char why[1024];
+    TIFFRGBAImage image;
+    if (!TIFFRGBAImageBegin(&image, file.get(), 1, why))
+        return false;
+    const bool hasRows = image.isContig && !TIFFIsTiled(file.get()) &&
+                         image.orientation == ORIENTATION_TOPLEFT &&
+                         image.photometric != PHOTOMETRIC_YCBCR;
+    const int bits = hasRows && !image.alpha ? 24 : 32;
+    const bool isRead = IsAllowed(image.width, image.height, stream->GetSize()) &&
+                        picture->Create(bits, int(image.width), int(image.height)) &&
+                        (hasRows ? ReadRows(image, picture) : ReadWhole(image, picture));
+    TIFFRGBAImageEnd(&image);
+    if (!isRead)
+        picture->Destroy();
+    for (int y = 0; isRead && isMultiplied && y < picture->height; ++y)
+        DivideByAlpha(picture->GetScanLine(y), picture->width);
+    return isRead;
+}
+
 bool Decode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
 {
-    const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
-    if (!loader)
-        return false;
-    int fileSize = stream->GetSize();
-    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
-    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), nullptr);
-    std::vector<guchar> block(READSIZE);
-    bool isGood = true;
-    while (isGood) {
-        const int count = stream->Read(block.data(), READSIZE);
-        if (count <= 0)
-            break;
-        isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
-                 !(context && context->interruptFlags);
-    }
-    // The loader must be closed in any case.
-    isGood &= gdk_pixbuf_loader_close(loader.get(), nullptr) != 0;
-    GdkPixbuf* const image = isGood ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
-    return image && MovePixels(image, picture, format.isMultiplied);
+    if (format.id == IID_FT_TIF)
+        return ReadTiff(stream, picture, context);
+    const PIXBUF image = ReadImage(format.type, stream, context);
+    return image && MovePixels(image.get(), picture);
 }
 
 // --- Encoding
@@ -198,7 +319,7 @@ std::string JpegQuality(e3_CONTEXT* context)
 
 bool Encode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
 {
-    if (!picture->header)
+    if (!picture->header || !picture->width || !picture->height)
         return false;
     const bool hasAlpha = picture->IsAlphaChannelValid();
     const int width = picture->width, height = picture->height;
@@ -214,7 +335,8 @@ bool Encode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CON
             (hasAlpha ? CopyRow<4, 4> : CopyRow<3, 3>)(row.data(), pixels + y * rowSize, width);
         }
     });
-    const std::string value = format.value ? format.value : JpegQuality(context);
+    const std::string value =
+        format.id == IID_FT_JPG ? JpegQuality(context) : "1"; // PNG: three times faster than usual
     const char* keys[] = {format.option, nullptr};
     const char* values[] = {value.c_str(), nullptr};
     return gdk_pixbuf_save_to_callbackv(image.get(), WriteBytes, stream, format.type,

@@ -105,7 +105,7 @@ TEST_F(PictureFile, ComesBackFromEveryFormatThatIsWritten)
         int maskedDifference; // of one with an alpha channel
     } cases[] = {
         {"a.png", IID_FT_PNG, 0, true, 0},
-        {"a.tif", IID_FT_TIF, 0, true, 13}, // thin colours lose their last bits
+        {"a.tif", IID_FT_TIF, 0, true, 0},
         {"a.bmp", IID_FT_BMP, 0, false, 0},
         {"a.jpg", IID_FT_JPG, 12, false, 12},
     };
@@ -147,6 +147,58 @@ TEST_F(PictureFile, ReadsTargaAndGif)
         ASSERT_EQ(picture->width, 2);
         EXPECT_EQ(picture->GetTexel(0, 0), 0x0000FFu) << file;
         EXPECT_EQ(picture->GetTexel(1, 0), 0xFF0000u) << file;
+    }
+}
+
+TEST_F(PictureFile, ReadsTiffFilesOfOtherPrograms)
+{
+    // Two pixels, one above the other.
+    const auto makeTiff = [](uint16_t channels, uint16_t orientation, uint16_t alphaKind,
+                             const std::string& pixels) {
+        constexpr uint16_t SHORT = 3, PIXELS = 200, BITS = 220;
+        // Tags and their values, which are numbers or places in the file.
+        const uint16_t entries[][2] = {{256, 1},           {257, 2},
+                                       {258, BITS},        {259, 1},
+                                       {262, 2},           {273, PIXELS},
+                                       {274, orientation}, {277, channels},
+                                       {278, 2},           {279, uint16_t(pixels.size())},
+                                       {338, alphaKind}};
+        std::string file("II*\0\x8\0\0\0", 8);
+        const auto add = [&](uint32_t value, int bytes) {
+            file.append(reinterpret_cast<const char*>(&value), bytes);
+        };
+        const int count = channels == 4 ? 11 : 10;
+        add(count, 2);
+        for (int i = 0; i < count; ++i) {
+            add(entries[i][0], 2);
+            add(SHORT, 2);
+            add(entries[i][0] == 258 ? channels : 1, 4);
+            add(entries[i][1], 4);
+        }
+        file.resize(PIXELS);
+        file += pixels;
+        file.resize(BITS);
+        return file + std::string("\x8\0\x8\0\x8\0\x8\0", 8);
+    };
+    constexpr uint16_t MULTIPLIED = 1, PLAIN = 2, UPRIGHT = 1, BOTTOMFIRST = 4;
+    const struct {
+        const char* name;
+        std::string file;
+        uint32_t above; // as GetTexel has it
+    } cases[] = {
+        {"rows", makeTiff(3, UPRIGHT, 0, "\x1\x2\x3\x4\x5\x6"), 0x030201},
+        {"bottom first", makeTiff(3, BOTTOMFIRST, 0, "\x1\x2\x3\x4\x5\x6"), 0x060504},
+        {"alpha", makeTiff(4, UPRIGHT, PLAIN, "\x10\x20\x30\x40\x1\x1\x1\x1"), 0x302010},
+        {"multiplied by alpha", makeTiff(4, UPRIGHT, MULTIPLIED, "\x10\x20\x30\x40\x1\x1\x1\x1"),
+         0xBF8040},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        folder.Write("a.tif", c.file);
+        const PICTURE picture(new TPicture);
+        ASSERT_TRUE(Load(*picture, "a.tif"));
+        ASSERT_EQ(picture->height, 2);
+        EXPECT_EQ(picture->GetTexel(0, 1), c.above);
     }
 }
 
