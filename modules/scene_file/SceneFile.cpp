@@ -37,16 +37,6 @@ template<class Move> void MoveLook(TSCENE3D& scene, Move move)
 
 // --- Saving
 
-// Pictures that were made, not loaded, have no format in which they would be saved.
-void GiveFormats(TSCENE3D& scene)
-{
-    constexpr uint32_t ALLMAPS = 0x7FFFFFFF; // without labels, which their sprites make anew
-    const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLMAPS));
-    for (TPicture* picture : e3Each<TPicture>(pictures))
-        if (picture->format.IsNull())
-            picture->format = IID_FT_PNG;
-}
-
 bool Save(const E3FORMATROW&, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     const e3_PTR<e3_STREAM> saved(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
@@ -54,7 +44,6 @@ bool Save(const E3FORMATROW&, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* co
         return false;
     if (context)
         context->SetProgress(0, scene->nodeList->count, 0);
-    GiveFormats(*scene);
     const bool withLook = !context || context->GetValueI(nullptr, "viewports", 1);
     saved->NewChunk(CHUNK_SCENE);
     const E3RESULT result = scene->SaveAll(saved, context, withLook);

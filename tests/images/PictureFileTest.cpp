@@ -330,6 +330,7 @@ TEST_F(PictureFile, TravelsInSceneFiles)
         {IID_FT_PNG, IID_FT_PNG, false},
         {IID_FT_JPG, IID_FT_JPG, true},
         {IID_FT_GIF, IID_FT_PNG, false}, // can't be written
+        {IID_FT_NULL, IID_FT_PNG, false},
     };
     for (const auto& c : cases) {
         const PICTURE picture = NewGradient();
@@ -344,8 +345,15 @@ TEST_F(PictureFile, TravelsInSceneFiles)
     }
     EXPECT_THAT(context.messages, IsEmpty());
 
-    const PICTURE unnamed = NewGradient();
-    EXPECT_EQ(ThroughScene(*unnamed)->header, nullptr) << "without a format only the name is saved";
+    const PICTURE photo = NewGradient();
+    photo->format = IID_FT_JPG;
+    const PICTURE saved = ThroughScene(*photo), again = ThroughScene(*saved);
+    EXPECT_EQ(Bytes(again->source), Bytes(saved->source)) << "saving again loses nothing";
+
+    const PICTURE empty(new TPicture);
+    empty->name.Set(L"posx");
+    EXPECT_EQ(ThroughScene(*empty)->header, nullptr);
+    EXPECT_THAT(context.messages, IsEmpty()) << "there is nothing but the name";
 }
 
 TEST_F(PictureFile, TellsWhatASceneFileCouldNotKeep)

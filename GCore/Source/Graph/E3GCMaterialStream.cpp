@@ -41,10 +41,11 @@ bool HasDefaultTransform(const MATERIALMAP& map)
            map.angle == 0;
 }
 
-// A picture that came from a file, or out of another model, knows the format to store it in.
+// Sprites make their labels anew.
 bool CanStore(const TPicture* picture)
 {
-    return picture && picture->header && (picture->saveRecord || !picture->format.IsNull());
+    return picture && picture->header &&
+           (picture->saveRecord || !(picture->flags & e3_PICTURE_GENERATED));
 }
 
 bool GetSwitch(e3_CONTEXT* context, const char* name)

@@ -27,7 +27,7 @@ enum : uint16_t {
     CHUNK_NAME = 0x1003,
 };
 
-constexpr const char* QUALITYSETTING = "e_quality";             // of JPEG files, in percent
+constexpr const char* QUALITYSETTING = "e_quality"; // of JPEG files, in percent
 constexpr uint32_t USUALQUALITY = 66;
 
 enum : int {
@@ -268,14 +268,14 @@ E3RESULT TPicture::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
     if (saveRecord && saveRecord->format.IsNull())
         e3ASSERT(nullptr);
-    if (saveRecord || !format.IsNull())
+    if (saveRecord || header || !format.IsNull())
         SaveImage(stream, context);
     name.Save(stream, CHUNK_NAME);
     return 1;
 }
 
-// The scene may have written the picture into a file of its own already. Formats that are only read
-// give way to PNG.
+// The scene may have written the picture into a file of its own already. PNG takes the place of
+// formats that are only read, and keeps pictures that came from no file.
 void TPicture::SaveImage(e3_STREAM* stream, e3_CONTEXT* context)
 {
     e3_GUID written = saveRecord ? saveRecord->format : format;
@@ -284,6 +284,8 @@ void TPicture::SaveImage(e3_STREAM* stream, e3_CONTEXT* context)
         image = saveRecord->recordFlags & SPR_NARROW
                     ? OpenFile(e3Wide(saveRecord->path.narrow).c_str())
                     : OpenFile(saveRecord->path.wide);
+    } else if (source && !format.IsNull()) {
+        image = e3Share(source); // or the image would lose a little with each save
     } else {
         FILETYPE* writer = FindWriter(written);
         if (!writer && (writer = FindWriter(IID_FT_PNG)))
