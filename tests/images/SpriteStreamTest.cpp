@@ -65,6 +65,34 @@ TEST_F(SpriteStream, WritesOnlyWhatIsNotUsual)
     EXPECT_EQ(bytes[24 + 28 + 3], 'A');
 }
 
+TEST_F(SpriteStream, HasItsChunksInOneOrder)
+{
+    const e3_PTR<MATERIAL3D> material(new MATERIAL3D(nullptr));
+    sprite->spriteFlags = e3_SPRITE_ONTOP;
+    sprite->SetHandler("helper");
+    sprite->spare = 1;
+    sprite->material = material.get();
+    sprite->markupKind = e3_MARKUP_PLAIN;
+    sprite->text.Set(L"Text");
+    const tagLOGFONTW font;
+    sprite->SetFont(&font);
+    sprite->AddKnot();
+    sprite->AddLine();
+    const auto stream = NewMemoryStream();
+    stream->NewChunk(1);
+    sprite->Save(stream.get(), nullptr);
+    stream->CloseChunk();
+    stream->Seek(0, e3_SEEK_START);
+    stream->OpenChunk(nullptr);
+    std::vector<int> chunks;
+    while (stream->CanReadChunk()) {
+        chunks.push_back(stream->OpenChunk(nullptr));
+        stream->CloseChunk();
+    }
+    EXPECT_THAT(chunks, ElementsAre(0x1001, 0x101C, 0x101A, 0x1003, 0x1004, 0x1005, 0x1009, 0x100A,
+                                    0x100C, 0x1015));
+}
+
 TEST_F(SpriteStream, KeepsEverything)
 {
     sprite->SetNameW(L"Leader");

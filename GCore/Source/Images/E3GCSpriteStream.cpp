@@ -38,9 +38,12 @@ enum : uint16_t {
     CHUNK_KNOTS = 0x1011,
 };
 
-// In the order in which they are stored.
-constexpr e3_PROPERTY<TSPRITE> ROWS[] = {
+// In the order in which they are stored. Between the three groups stand chunks that are no
+// properties.
+constexpr e3_PROPERTY<TSPRITE> FLAGROWS[] = {
     {0, &TSPRITE::spriteFlags, 0x1001},
+};
+constexpr e3_PROPERTY<TSPRITE> PLACEROWS[] = {
     {0, &TSPRITE::labelPosition, 0x101A, 0, e3_PROPERTY_ALWAYSSAVED},
     {0, &TSPRITE::hotSpot, 0x1019},
     {0, &TSPRITE::labelSize, 0x1019},
@@ -48,6 +51,8 @@ constexpr e3_PROPERTY<TSPRITE> ROWS[] = {
     {0, &TSPRITE::texScale, 0x1002, {1, 1, 1}},
     {0, &TSPRITE::labelExtent, 0x1007, {1, 1, 1}},
     {0, &TSPRITE::spare, 0x1003},
+};
+constexpr e3_PROPERTY<TSPRITE> LABELROWS[] = {
     {0, &TSPRITE::markupKind, 0x1005},
     {0, &TSPRITE::shapeStyle, 0x1006},
     {0, &TSPRITE::labelColor2, CHUNK_COLORS},
@@ -55,7 +60,7 @@ constexpr e3_PROPERTY<TSPRITE> ROWS[] = {
     {0, &TSPRITE::labelColor3, CHUNK_COLORS},
     {0, &TSPRITE::text, 0x1009},
 };
-constexpr e3_PROPERTYTABLE<TSPRITE> PROPERTIES(ROWS);
+constexpr e3_PROPERTYTABLE<TSPRITE> FLAGS(FLAGROWS), PLACE(PLACEROWS), LABEL(LABELROWS);
 
 constexpr e3_PROPERTY<E3MPOINT> POINTROWS[] = {
     {0, &E3MPOINT::color, 0x100E, {1, 1, 1}},
@@ -118,14 +123,16 @@ tagLOGFONTW ReadFont(e3_STREAM* stream)
 E3RESULT TSPRITE::Save(e3_STREAM* stream, e3_CONTEXT* context)
 {
     E3RESULT result = SaveChangedBase(stream, context);
-    PROPERTIES.Save(*this, stream);
+    FLAGS.Save(*this, stream);
     if (!handler.empty()) {
         stream->NewChunk(CHUNK_HANDLER);
         stream->Write(handler.data(), static_cast<int>(handler.size()));
         stream->CloseChunk();
     }
+    PLACE.Save(*this, stream);
     if (material && result >= 0)
         result = stream->Put(material, context, CHUNK_MATERIAL);
+    LABEL.Save(*this, stream);
     if (font)
         WriteFont(stream, *font);
     PLACES places;
@@ -206,7 +213,7 @@ E3RESULT TSPRITE::Load(e3_STREAM* stream, e3_CONTEXT* context)
             material = e3GetLink<MATERIAL3D>(stream, context).get();
             break;
         case CHUNK_COLORS:
-            PROPERTIES.Load(*this, id, stream);
+            LABEL.Load(*this, id, stream);
             if (size <= TWOCOLORS)
                 labelColor3 = labelColor2;
             break;
@@ -223,7 +230,8 @@ E3RESULT TSPRITE::Load(e3_STREAM* stream, e3_CONTEXT* context)
             LoadLine(stream);
             break;
         default:
-            PROPERTIES.Load(*this, id, stream);
+            for (const auto* const table : {&FLAGS, &PLACE, &LABEL})
+                table->Load(*this, id, stream);
             break;
         }
         stream->CloseChunk();
