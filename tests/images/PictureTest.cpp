@@ -65,7 +65,8 @@ TEST(Picture, KeepsPaletteAndPaddedRowsInOneBlock)
 
     const struct {
         int width, bits, bytes;
-    } rows[] = {{3, 24, 12}, {5, 1, 4}, {1, 4, 4}, {0, 32, 0}, {-1, 24, 0}, {1 << 30, 128, 0}};
+    } rows[] = {{3, 24, 12}, {5, 1, 4},   {1, 4, 4},        {32, 15, 64},
+                {0, 32, 0},  {-1, 24, 0}, {1 << 30, 128, 0}};
     for (const auto& row : rows)
         EXPECT_EQ(ScanBytes(row.width, row.bits), row.bytes);
 }
@@ -326,4 +327,7 @@ TEST(Picture, KnowsGrayPalettes)
     memset(inverted->palette, 255, 3);
     EXPECT_TRUE(inverted->IsGrayScale());
     EXPECT_FALSE(New(24, 1, 1)->CreateGrayScalePalette());
+    const PICTURE gone = New(8, 1, 1);
+    gone->Destroy();
+    EXPECT_FALSE(gone->CreateGrayScalePalette());
 }

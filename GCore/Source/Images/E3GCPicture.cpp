@@ -42,8 +42,11 @@ template<class T> void Drop(T*& object)
 
 } // namespace
 
+// Pixels of 15 bits take 16.
 int ScanBytes(int width, int bits)
 {
+    if (bits == 15)
+        bits = 16;
     const int64_t bytes = (int64_t(width) * bits + 31) / 32 * 4;
     return bytes < 0 || bytes > std::numeric_limits<int>::max() ? 0 : static_cast<int>(bytes);
 }

@@ -265,7 +265,7 @@ bool TPicture::IsAlphaChannelValid()
 
 bool TPicture::CreateGrayScalePalette()
 {
-    if (colorCount != 2 && colorCount != 16 && colorCount != 256)
+    if (!palette || (colorCount != 2 && colorCount != 16 && colorCount != 256))
         return false;
     const int step = colorCount == 2 ? 255 : 256 / colorCount;
     for (int i = 0; i < colorCount; ++i) {

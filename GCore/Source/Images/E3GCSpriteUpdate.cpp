@@ -130,10 +130,9 @@ void TSPRITE::Update(e3_VIEWPORT* viewport)
         return;
     labelPlaced = false;
     if (spriteFlags & e3_SPRITE_LABEL) {
-        if (GetLabelPicture())
-            PlaceLabel(viewport, {static_cast<float>(viewport->width) * labelPosition.x,
-                                  static_cast<float>(viewport->height) * labelPosition.y,
-                                  std::clamp(labelPosition.z, 0.f, 1.f)});
+        PlaceLabel(viewport, {static_cast<float>(viewport->width) * labelPosition.x,
+                              static_cast<float>(viewport->height) * labelPosition.y,
+                              std::clamp(labelPosition.z, 0.f, 1.f)});
         return;
     }
     UpdatePoints();
@@ -154,9 +153,9 @@ void TSPRITE::Update(e3_VIEWPORT* viewport)
 // Where a picture is painted at twice its size, the label grows from its first corner.
 void TSPRITE::PlaceLabel(e3_VIEWPORT* viewport, const POINT3D& at)
 {
-    if (!scene || !(scene->sceneFlags & SCENE_FLAG_POSTPROCESSED))
-        return;
     const e3_PICTURE* const picture = GetLabelPicture();
+    if (!picture || !scene || !(scene->sceneFlags & SCENE_FLAG_POSTPROCESSED))
+        return;
     const float zoom = scene->exportScale;
     const POINT2D scale = texScale.x > 0 && texScale.y > 0 ? texScale : POINT2D(1, 1);
     POINT2D size(scale.x * static_cast<float>(picture->width),
