@@ -30,6 +30,32 @@ protected:
         return mesh.HitTest(&pick, &world);
     }
 
+    // A real lens, with the y axis up.
+    void Look(const e3_PTR<CAMERATRANSFORM>& lens, const POINT3D& from, const POINT3D& at)
+    {
+        const e3_PTR<e3_NODE> eye = e3Share(scene->CreateChild(0, nullptr, nullptr));
+        const e3_PTR<CAMERA3D> camera(new CAMERA3D(scene.get()));
+        eye->SetObject(camera);
+        const POINT3D up = from + POINT3D(0, 1, 0);
+        camera->SetOrg(&from);
+        camera->SetTarget(&at);
+        camera->SetUp(&up);
+        lens->width = lens->height = 400;
+        lens->Compute(eye, nullptr);
+        viewport.lens = lens;
+    }
+
+    e3_HITTEST Point(POINT3D place)
+    {
+        viewport.lens->WorldToView(place);
+        e3_HITTEST pick;
+        pick.x = place.x;
+        pick.y = place.y;
+        viewport.lens->GetRAY({pick.x, pick.y}, pick.ray);
+        viewport.lens->InitHitTest(&pick);
+        return pick;
+    }
+
     RunningEngine engine;
     e3_PTR<TestScene> scene{new TestScene};
     TestViewport viewport;
@@ -142,17 +168,8 @@ TEST_F(MeshPick, HitsWhatTheRenderModeShows)
     mesh->lines[1][0] = 4;
     mesh->lines[1][1] = 5;
 
-    const e3_PTR<e3_NODE> eye = e3Share(scene->CreateChild(0, nullptr, nullptr));
-    const e3_PTR<CAMERA3D> camera(new CAMERA3D(scene.get()));
-    eye->SetObject(camera);
-    const POINT3D from(2, 1, 9), at(2, 1, 0), up(2, 2, 9);
-    camera->SetOrg(&from);
-    camera->SetTarget(&at);
-    camera->SetUp(&up);
-    const e3_PTR<PLENS> lens(new PLENS);
-    lens->width = lens->height = 400;
-    lens->Compute(eye, nullptr);
-    viewport.lens = lens;
+    const POINT3D from(2, 1, 9);
+    Look(e3Take(new PLENS), from, {2, 1, 0});
 
     constexpr int NOTHING = -1;
     const POINT3D onFace(1.2f, 0.5f, 0), onLine(3, 1, 0), onCorner(2, 2, 0), onSide(2, 1, 0),
@@ -178,13 +195,7 @@ TEST_F(MeshPick, HitsWhatTheRenderModeShows)
     for (const auto& test : cases) {
         SCOPED_TRACE(testing::Message() << &test - cases);
         node->renderMode = test.mode;
-        POINT3D shown = test.point;
-        lens->WorldToView(shown);
-        e3_HITTEST pick;
-        pick.x = shown.x;
-        pick.y = shown.y;
-        lens->GetRAY({shown.x, shown.y}, pick.ray);
-        lens->InitHitTest(&pick);
+        e3_HITTEST pick = Point(test.point);
         ASSERT_EQ(Pick(*mesh, pick, MATRIX3D()), test.kind != NOTHING);
         if (test.kind == NOTHING)
             continue;
@@ -192,6 +203,73 @@ TEST_F(MeshPick, HitsWhatTheRenderModeShows)
         EXPECT_EQ(pick.hit.index, test.index);
         EXPECT_NEAR(pick.hit.depth, (test.point - from).Length(), 0.05);
     }
+}
+
+TEST_F(MeshPick, AsksTheLensAboutAllThatIsNear)
+{
+    constexpr uint32_t POINTS = 900;
+    std::mt19937 random(5);
+    const auto number = [&](float size) { return size * float(random() / 4294967296.0); };
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t i = 0; i < POINTS; ++i) {
+        // In heaps that are smaller than a pixel.
+        const POINT3D near = i % 30 ? points.back() : POINT3D(number(9), number(9), number(9));
+        points.push_back(near + POINT3D(number(0.001f), number(0.001f), number(0.001f)));
+        if (i % 3 == 2)
+            faces.push_back({i - 2, i - 1, i});
+    }
+    points.insert(points.end(), {{-99, -99, -99}, {99, 99, 99}}); // all rays meet the bounds
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene.get(), points, faces);
+    mesh->CreateLines(POINTS / 3, 3, false);
+    for (uint32_t i = 0; i < POINTS; ++i)
+        mesh->lines[i / 3][i % 3] = POINTS - 1 - i;
+    MATRIX3D world;
+    world.SetRotate(POINT3D(1, 2, 0));
+    world.Scale(POINT3D(1, -2, 0.5f));
+
+    int hits = 0;
+    for (const e3_PTR<CAMERATRANSFORM>& lens :
+         {e3_PTR<CAMERATRANSFORM>(new PLENS), e3_PTR<CAMERATRANSFORM>(new OLENS)})
+        for (const RENDER_MODE mode : {RENDER_MODE_VERTICES, RENDER_MODE_WIREFRAME}) {
+            node->renderMode = mode;
+            Look(lens, {3, 4, 40}, {2, 3, 0});
+            mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_EDGES, nullptr, nullptr,
+                                      nullptr);
+            for (uint32_t i = 0; i < POINTS; i += 3) {
+                const float off = i % 2 ? 0.02f : 0.3f; // right there, or some pixels beside
+                const POINT3D aside(number(off), number(off), 0);
+                e3_HITTEST pick = Point(world.PointTransform(points[i]) + aside), scan = pick;
+                scan.viewport = &viewport;
+                const auto hitLine = [&](uint32_t a, uint32_t b, int kind, uint32_t index) {
+                    if (lens->HitLine(&world, &points[a], &points[b], &scan)) {
+                        scan.hit.kind = uint16_t(kind);
+                        scan.hit.index = int(index);
+                    }
+                };
+                for (uint32_t k = 0; mode == RENDER_MODE_VERTICES && k < POINTS; ++k)
+                    if (lens->HitPoint(&world, &points[k], &scan)) {
+                        scan.hit.kind = e3_HITKIND_MESHPOINT;
+                        scan.hit.index = int(k);
+                    }
+                for (uint32_t k = 0; mode == RENDER_MODE_WIREFRAME && k < mesh->edgecount; ++k) {
+                    const REdge& edge = mesh->edges[k];
+                    hitLine(mesh->GetTriPoint(edge.tri1, edge.corner1),
+                            mesh->GetTriPoint(edge.tri1, edge.corner2), e3_HITKIND_MESHTRIANGLE,
+                            edge.tri1);
+                }
+                for (uint32_t k = 0; k < POINTS; ++k)
+                    if (k % 3)
+                        hitLine(mesh->lines[k / 3][k % 3 - 1], mesh->lines[k / 3][k % 3],
+                                e3_HITKIND_MESHLINE, k / 3);
+                ASSERT_EQ(Pick(*mesh, pick, world), scan.hit.index >= 0) << i;
+                ASSERT_EQ(pick.hit.kind, scan.hit.kind) << i;
+                ASSERT_EQ(pick.hit.index, scan.hit.index) << i;
+                ASSERT_EQ(pick.hit.depth, scan.hit.depth) << i;
+                hits += pick.hit.index >= 0;
+            }
+        }
+    EXPECT_GT(hits, 100);
 }
 
 // Somebody who points at the middle of a face points at the line between its triangles.

@@ -1,4 +1,4 @@
-// What a pick ray hits of a mesh: the elements that its render mode shows. Many triangles are
+// What a pick ray hits of a mesh: the elements that its render mode shows. Many elements are
 // searched through a tree, with the answer of a scan of all of them, bit for bit. Picking makes no
 // triangles: a surface that was never drawn isn't hit.
 #include "Graph/E3GCNode.h"
@@ -14,15 +14,36 @@
 #include <algorithm>
 #include <cmath>
 
+// Each kind of elements has a tree once somebody looks for them.
 struct MESHTREE {
-    uint64_t revision;
-    BOXTREE triangles;
+    enum KIND { TRIANGLES, EDGES, ALLEDGES, LINES, POINTS, KINDS };
+
+    explicit MESHTREE(uint64_t revision) : revision(revision) {}
+
+    // Null for a few elements, which are scanned.
+    template<class Bounds>
+    static const BOXTREE* Get(std::shared_ptr<const MESHTREE>& trees, const TOBJ3D& mesh, KIND kind,
+                              uint32_t count, const Bounds& bounds)
+    {
+        constexpr uint32_t FEW = 32;
+        constexpr uint32_t GRAIN = 4;
+        if (count < FEW)
+            return nullptr;
+        if (!trees || trees->revision != mesh.revision)
+            trees = std::make_shared<const MESHTREE>(mesh.revision);
+        std::unique_ptr<const BOXTREE>& tree = trees->kinds[kind];
+        if (!tree)
+            tree = std::make_unique<const BOXTREE>(count, bounds, GRAIN);
+        return tree.get();
+    }
+
+private:
+    const uint64_t revision;
+    mutable std::unique_ptr<const BOXTREE> kinds[KINDS];
 };
 
 namespace
 {
-
-constexpr uint32_t FEWTRIANGLES = 32; // are scanned
 
 BOX3D Bounds(const TOBJ3D& mesh, uint32_t triangle)
 {
@@ -204,6 +225,140 @@ private:
     int winner = -1;
 };
 
+// The lens hits lines and points that lie a few pixels beside the ray: in a cone around it.
+class PICKCONE
+{
+public:
+    PICKCONE(const e3_HITTEST& pick, const MATRIX3D& world) : ray(pick.ray), world(world)
+    {
+        constexpr float PIXELS = 4; // more than any lens allows
+        for (const POINT2D& corner : {POINT2D(-PIXELS, -PIXELS), POINT2D(PIXELS, -PIXELS),
+                                      POINT2D(-PIXELS, PIXELS), POINT2D(PIXELS, PIXELS)}) {
+            RAY3D beside;
+            if (!pick.viewport->lens->GetRAY({pick.x + corner.x, pick.y + corner.y}, beside))
+                start = INFINITY;
+            start = std::max(start, (beside.origin - ray.origin).Length());
+            growth = std::max(growth, (beside.direction - ray.direction).Length());
+        }
+        for (int row = 0; row < 3; ++row)
+            for (int column = 0; column < 3; ++column)
+                stretch += world.m[row][column] * world.m[row][column];
+        stretch = std::sqrt(stretch);
+    }
+
+    bool Meets(const BOX3D& box) const
+    {
+        const double radius = (_point3d(box.max) - _point3d(box.min)).Length() / 2 * stretch;
+        const _point3d way =
+            world.PointTransform((_point3d(box.min) + _point3d(box.max)) / 2) - ray.origin;
+        const double off = Cross(way, ray.direction).Length();
+        return !(off > radius + start + growth * (way.Length() + radius));
+    }
+
+private:
+    const RAY3D& ray;
+    const MATRIX3D world;
+    double start = 0, growth = 0; // the radius at the ray's origin, and further on
+    double stretch = 0;           // no length grows more through the matrix
+};
+
+// Points, edges and lines are hit when the lens says so. It is asked about all that may be near
+// enough, in their order.
+class LENSPICK
+{
+public:
+    LENSPICK(TOBJ3D& mesh, std::shared_ptr<const MESHTREE>& trees, e3_HITTEST& pick,
+             const MATRIX3D* world)
+        : mesh(mesh), trees(trees), pick(pick), world(world)
+    {
+    }
+
+    bool Points()
+    {
+        const auto bounds = [this](uint32_t i) { return BOX3D{mesh.points[i], mesh.points[i]}; };
+        return Ask(MESHTREE::POINTS, mesh.pointcount, bounds, [this](uint32_t i) {
+            if (pick.viewport->lens->HitPoint(world, &mesh.points[i], &pick))
+                Record(e3_HITKIND_MESHPOINT, i);
+        });
+    }
+
+    bool Edges()
+    {
+        const auto end = [this](const REdge& edge, int corner) -> const POINT3D& {
+            return mesh.points[mesh.GetTriPoint(edge.tri1, corner)];
+        };
+        const auto bounds = [&](uint32_t i) {
+            const POINT3D &a = end(mesh.edges[i], mesh.edges[i].corner1),
+                          &b = end(mesh.edges[i], mesh.edges[i].corner2);
+            return BOXTREE::Join({a, a}, {b, b});
+        };
+        const bool isAll = mesh.meshopts & e3_MESHOPT_ALLEDGES;
+        return Ask(isAll ? MESHTREE::ALLEDGES : MESHTREE::EDGES, mesh.edgecount, bounds,
+                   [&](uint32_t i) {
+                       const REdge& edge = mesh.edges[i];
+                       HitLine(end(edge, edge.corner1), end(edge, edge.corner2),
+                               e3_HITKIND_MESHTRIANGLE, edge.tri1);
+                   });
+    }
+
+    bool Lines()
+    {
+        const auto corners = [this](uint32_t i) {
+            return std::span(mesh.lines[i], mesh.lines[i] ? mesh.GetLineSize(i) : 0);
+        };
+        const auto bounds = [&](uint32_t i) {
+            BOX3D box;
+            for (const uint32_t point : corners(i))
+                box = BOXTREE::Join(box, {mesh.points[point], mesh.points[point]});
+            return box;
+        };
+        return Ask(MESHTREE::LINES, mesh.linecount, bounds, [&](uint32_t i) {
+            const std::span<const uint32_t> line = corners(i);
+            for (size_t k = 1; k < line.size(); ++k)
+                HitLine(mesh.points[line[k - 1]], mesh.points[line[k]], e3_HITKIND_MESHLINE, i);
+        });
+    }
+
+private:
+    template<class Bounds, class Visit>
+    bool Ask(MESHTREE::KIND kind, uint32_t count, const Bounds& bounds, const Visit& visit)
+    {
+        isHit = false;
+        const BOXTREE* const tree = MESHTREE::Get(trees, mesh, kind, count, bounds);
+        if (!tree) {
+            for (uint32_t i = 0; i < count; ++i)
+                visit(i);
+            return isHit;
+        }
+        const PICKCONE cone(pick, world ? *world : MATRIX3D());
+        std::vector<uint32_t> near;
+        tree->Search([&](const BOX3D& box) { return cone.Meets(box) ? 0 : BOXTREE::OUT; },
+                     [&](uint32_t i) { near.push_back(i); });
+        std::ranges::sort(near);
+        std::ranges::for_each(near, visit);
+        return isHit;
+    }
+
+    void HitLine(const POINT3D& a, const POINT3D& b, e3_HITKIND kind, uint32_t index)
+    {
+        if (pick.viewport->lens->HitLine(world, &a, &b, &pick))
+            Record(kind, index);
+    }
+
+    void Record(e3_HITKIND kind, uint32_t index)
+    {
+        pick.hit.index = static_cast<int>(index);
+        pick.hit.kind = kind;
+        isHit = true;
+    }
+
+    TOBJ3D& mesh;
+    std::shared_ptr<const MESHTREE>& trees;
+    e3_HITTEST& pick;
+    const MATRIX3D* const world;
+    bool isHit = false;
+};
+
 bool HitBoxEdges(const BOX3D& box, e3_HITTEST& pick, const MATRIX3D* world)
 {
     constexpr int EDGES[12][2] = {{2, 3}, {3, 1}, {1, 0}, {0, 2}, {4, 5}, {5, 7},
@@ -224,14 +379,8 @@ bool HitBoxEdges(const BOX3D& box, e3_HITTEST& pick, const MATRIX3D* world)
 
 const BOXTREE* TOBJ3D::GetTriangleTree()
 {
-    constexpr uint32_t GRAIN = 4;
-    if (tricount < FEWTRIANGLES)
-        return nullptr;
-    if (!tree || tree->revision != revision)
-        tree = std::make_shared<const MESHTREE>(MESHTREE{
-            revision, BOXTREE(
-                          tricount, [this](uint32_t i) { return Bounds(*this, i); }, GRAIN)});
-    return &tree->triangles;
+    return MESHTREE::Get(tree, *this, MESHTREE::TRIANGLES, tricount,
+                         [this](uint32_t i) { return Bounds(*this, i); });
 }
 
 bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
@@ -247,8 +396,8 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry))
         return false;
 
-    e3_LENS* const lens = pick->viewport->lens;
     const RENDER_MODE mode = GetRenderType(pick->viewport, pick->testNode);
+    LENSPICK besides(*this, tree, *pick, world);
     bool isHit = false;
     switch (mode) {
     case RENDER_MODE_BOUNDING_BOX:
@@ -269,24 +418,11 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     }
     case RENDER_MODE_VERTICES:
     case RENDER_MODE_SHADED_VERTICES:
-        for (uint32_t i = 0; i < pointcount; ++i)
-            if (lens->HitPoint(world, &points[i], pick)) {
-                pick->hit.index = static_cast<int>(i);
-                pick->hit.kind = e3_HITKIND_MESHPOINT;
-                isHit = true;
-            }
+        isHit = besides.Points();
         break;
     case RENDER_MODE_WIREFRAME:
     case RENDER_MODE_SHADED_WIREFRAME:
-        for (uint32_t i = 0; i < edgecount; ++i) {
-            const REdge& edge = edges[i];
-            if (lens->HitLine(world, &points[GetTriPoint(edge.tri1, edge.corner1)],
-                              &points[GetTriPoint(edge.tri1, edge.corner2)], pick)) {
-                pick->hit.index = static_cast<int>(edge.tri1);
-                pick->hit.kind = e3_HITKIND_MESHTRIANGLE;
-                isHit = true;
-            }
-        }
+        isHit = besides.Edges();
         break;
     default:
         if (mode >= RENDER_MODE_SOLID && mode <= RENDER_MODE_HIDDEN_WIREFRAME && tricount) {
@@ -297,12 +433,5 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
         }
     }
 
-    for (uint32_t line = 0; line < linecount; ++line)
-        for (uint32_t k = 0; lines[line] && k + 1 < GetLineSize(line); ++k)
-            if (lens->HitLine(world, &points[lines[line][k]], &points[lines[line][k + 1]], pick)) {
-                pick->hit.index = static_cast<int>(line);
-                pick->hit.kind = e3_HITKIND_MESHLINE;
-                isHit = true;
-            }
-    return isHit;
+    return besides.Lines() || isHit;
 }
