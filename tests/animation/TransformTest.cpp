@@ -390,8 +390,10 @@ TEST_F(Transforms, SurviveListenersThatRemoveTheMovingNode)
         const char* GetInterfaceName() override { return "test_remover"; }
         int OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD) override
         {
+            if (message != e3_MSG_MATRIX) // it may have ended
+                return 0;
             auto* const node = static_cast<e3_NODE*>(source);
-            if (message == e3_MSG_MATRIX && node->parent)
+            if (node->parent)
                 node->parent->RemoveChild(node);
             return 0;
         }

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "NativeFile.h"
 #include "RunningEngine.h"
@@ -11,6 +12,7 @@
 
 using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace
 {
@@ -198,6 +200,18 @@ TEST_F(Shapes, LeaveTheViewsAlone)
     AddKey(1, MakeTarget({1, 0, 0}));
     scene->CreateChild(0, nullptr, nullptr)->SetObject(mesh);
     EXPECT_EQ(scene->Animate(0.5f, 0), uint32_t(SCENE_CHANGE_OBJECT));
+}
+
+// A file can put any controller anywhere, and a message in each frame would lock the host.
+TEST_F(Shapes, SayNothingWhereNoneCanBe)
+{
+    auto* const lost =
+        static_cast<E3_MORPHCONTROL*>(scene->CreateMaterial(0)->AddController(e3_PROP_MORPH));
+    lost->AddKey(0, nullptr);
+    lost->SetTrackFlags(TRACKFLAG_BLEND, nullptr);
+    const ErrorLog errors;
+    scene->SetTime(1, 1);
+    EXPECT_THAT(errors.texts, IsEmpty());
 }
 
 TEST_F(Shapes, StayAtATimeThatIsNone)

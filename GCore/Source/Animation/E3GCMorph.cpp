@@ -2,6 +2,7 @@
 
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+#include "Graph/E3GCGeneric.h"
 
 #include <cmath>
 #include <iterator>
@@ -110,6 +111,8 @@ e3_PROPERTIES E3_MORPHCONTROL::GetProp() { return e3_PROP_MORPH; }
 
 uint32_t E3_MORPHCONTROL::Animate(e3_GENERIC* object, float time, uint32_t flags)
 {
+    if (!object->IsTypeOf(e3_TYPE_OBJECT)) // a damaged file can give shapes to a node
+        return 0;
     if (flags & e3_ANIMATE_CLIPTIME && activeRange)
         time = activeRange->mainRange->time;
     TTrack* const track = GetTrack(nullptr);
