@@ -63,6 +63,7 @@ void TMPCONV::CalcNormals()
 TMPVALUES<POINT3D> TMPCONV::GetNormals() const
 {
     TMPVALUES<POINT3D> normals;
+    normals.values.reserve(size_t(mesh.vncount) + 1);
     normals.values.assign(mesh.vnormals.get(), mesh.vnormals.get() + mesh.vncount);
     normals.values.push_back({0, 0, 1}); // where no triangle has it
     normals.numbers.resize(cornercount);
@@ -97,6 +98,7 @@ TMPVALUES<POINT2D> TMPCONV::GetTexture(int channel) const
     POINT2D* points = nullptr;
     mesh.GetUVChannel(channel, &lists, &points);
     const uint32_t count = mesh.GetItemCount2(uint16_t(e3_ITEM_TEXPOINTS + channel), nullptr);
+    texture.values.reserve(size_t(count) + 1);
     texture.values.assign(points, points + count);
     texture.numbers.resize(cornercount);
     VisitCorners([&](uint32_t face, uint32_t k, uint32_t position) {

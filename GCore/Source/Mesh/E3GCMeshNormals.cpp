@@ -98,7 +98,7 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
         cacheflags |= e3_CACHE_TRIANGLENORMALS;
     }
     if (mode & 2 && vnormals) {
-        std::fill_n(vnormals.get(), vncount, POINT3D());
+        e3Zero(vnormals.get(), vncount * sizeof(POINT3D));
         const bool isMoving = meshopts & e3_MESHOPT_MOVING;
         if (isMoving || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
             SumNormals(*this);

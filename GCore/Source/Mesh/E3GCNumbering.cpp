@@ -85,6 +85,10 @@ template<size_t Words> e3_NUMBERING e3NumberWords(const void* data, uint32_t cou
             if (result.numbers[i] == i)
                 parts[begin / E3_PIECE].push_back(i);
     });
+    size_t different = 0;
+    for (const std::vector<uint32_t>& part : parts)
+        different += part.size();
+    result.firsts.reserve(different);
     for (const std::vector<uint32_t>& part : parts)
         result.firsts.insert(result.firsts.end(), part.begin(), part.end());
 
