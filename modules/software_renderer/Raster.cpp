@@ -20,7 +20,12 @@ uint32_t Word(const RColor& color)
     return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
 }
 
-int Fixed(float pixels) { return int(std::floor(pixels * 256 + 0.5f)); }
+// Odd sizes and places, which lead nowhere, give an end of the range.
+int Fixed(float pixels)
+{
+    constexpr float MOST = 2 * FARTHEST;
+    return int(std::floor(std::min(MOST, std::max(-MOST, pixels)) * 256 + 0.5f));
+}
 
 } // namespace
 

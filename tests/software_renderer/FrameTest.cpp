@@ -207,6 +207,12 @@ TEST_F(SoftwareRenderer, CutsWhatTheEyeCantSee)
             driver->DrawLines(points, 2, 0);
             driver->DrawPoints(nullptr, points, colors, 3);
         }
+        const POINT3D line[] = {At(150, 100), At(160, 110)};
+        for (float width : {1e38f, INFINITE, NAN}) {
+            driver->SetParam(DRIVER_STATE_LINEWIDTH, reinterpret_cast<e3_WORD>(&width),
+                             e3_VALUE_FLOAT);
+            driver->DrawLines(line, 2, 0);
+        }
     });
     EXPECT_EQ(Pixel(100, 5), 0xFF000000 | GREEN) << "the part in front of the eye remains";
     EXPECT_EQ(Pixel(100, 30), 0xFF000000);
