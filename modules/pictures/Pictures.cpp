@@ -95,8 +95,8 @@ PIXBUF ReadImage(const char* type, e3_STREAM* stream, e3_CONTEXT* context)
     }
     // The loader must be closed in any case.
     isGood &= gdk_pixbuf_loader_close(loader.get(), nullptr) != 0;
-    GdkPixbuf* const image = isGood ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
-    return PIXBUF(image ? GDK_PIXBUF(g_object_ref(image)) : nullptr);
+    GdkPixbuf* image = isGood ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
+    return PIXBUF(image ? g_object_ref(image) : nullptr);
 }
 
 // Pixels of the library are red, green, blue, alpha; those of the engine begin with blue.
