@@ -90,13 +90,14 @@ bool LoadObjects(e3_STREAM* stream, TSCENE3D* scene)
     }
     stream->CloseChunk();
 
-    stream->SetObjectTable(e3_PTR<e3_COLLECTION>(e3_COLLECTION::Create(32, 16)).get());
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(32, 16));
+    stream->SetObjectTable(table);
     for (size_t place = 0; place < names.size(); place += strlen(&names[place]) + 1) {
-        if (!stream->Grant(1, OBJECTSIZE))
+        if (!table || !stream->Grant(1, OBJECTSIZE))
             return false;
-        stream->GetObjectTable()->Insert(MakeObject(&names[place], scene));
+        table->Insert(MakeObject(&names[place], scene));
     }
-    return true;
+    return table;
 }
 
 // A scene that the file is added to keeps its own look.

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <new>
 
 using testing::ElementsAre;
 
@@ -267,6 +268,11 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
              context->interruptFlags = e3_INTERRUPT_STOP;
              return 1;
          }},
+        {"has no memory",
+         [&](TSCENE3D* scene, e3_CONTEXT*) -> int {
+             leaveSome(scene);
+             throw std::bad_alloc();
+         }},
         {"leaves a material",
          [](TSCENE3D* scene, e3_CONTEXT*) { return scene->CreateMaterial(0) != nullptr; }},
     };
@@ -277,6 +283,8 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
     scene->SelectNode(scene->firstChild, SELECT_ON);
     const std::vector<void*> before = Content(scene);
     const uint32_t flags = scene->sceneFlags;
+    constexpr uint32_t FREE = SCENE_FLAG_VIEWVOLUMEVALID | SCENE_FLAG_STRUCTURECHANGED |
+                              SCENE_FLAG_LIGHTSCHANGED | SCENE_FLAG_OUTOFMEMORY;
     for (const auto& [name, module] : modules) {
         for (const uint32_t more : {0u, 0u + LOF_NEWDEFAULTMATERIAL, 0u + LOF_SHAREMATERIALS,
                                     0u + LOF_NEWDEFAULTMATERIAL + LOF_SHAREMATERIALS}) {
@@ -286,9 +294,7 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
             EXPECT_EQ(Load(scene, LOF_MERGE | more), nullptr);
             context.interruptFlags = 0;
             EXPECT_EQ(Content(scene), before);
-            EXPECT_EQ(scene->sceneFlags & ~SCENE_FLAG_VIEWVOLUMEVALID,
-                      (flags | SCENE_FLAG_STRUCTURECHANGED | SCENE_FLAG_LIGHTSCHANGED) &
-                          ~SCENE_FLAG_VIEWVOLUMEVALID);
+            EXPECT_EQ(scene->sceneFlags | FREE, flags | FREE);
             EXPECT_EQ(scene->render->lightScheme, LIGHT_SCHEME_CAD);
             EXPECT_THAT(context.messages,
                         ElementsAre(L"An error was occured during loading file, merge canceled"));

@@ -8,6 +8,7 @@
 
 #include <csignal>
 #include <functional>
+#include <new>
 #include <sys/resource.h>
 
 using testing::ElementsAre;
@@ -184,6 +185,7 @@ TEST_F(Export, LeavesSceneAndOldFileWhateverFails)
              context->Interrupt(e3_INTERRUPT_STOP);
              return stream->WriteLnA("part");
          }},
+        {"no memory", [](auto...) -> bool { throw std::bad_alloc(); }},
         {"full disk",
          [](e3_STREAM* stream, TSCENE3D*, e3_CONTEXT*) {
              const std::vector<char> much(100000);

@@ -19,6 +19,7 @@
 #include "View/E3GCViewport.h"
 
 #include <algorithm>
+#include <new>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -130,17 +131,9 @@ private:
 class CONTENT
 {
 public:
-    CONTENT(TSCENE3D* scene, bool withDefaultMaterial)
-        : scene(scene), state(scene), firstMaterial(withDefaultMaterial ? 0 : 1),
-          lastNumber(scene->lastListNumber), nodes(e3_COLLECTION::Create(32, 16)),
-          materials(e3_COLLECTION::Create(32, 16)), selection(e3_COLLECTION::Create(32, 16)),
-          currentNode(std::exchange(scene->currentNode, nullptr)), ends(new e3_NODE(nullptr))
+    // Once the lists are exchanged the destructor puts everything back, also when memory runs out.
+    CONTENT(TSCENE3D* scene, bool withDefaultMaterial) : CONTENT(scene, withDefaultMaterial ? 0 : 1)
     {
-        held.reserve(scene->nodeList->count);
-        for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList))
-            held.push_back(e3Share(node));
-        ExchangeLists();
-        TakeTree();
         if (withDefaultMaterial)
             scene->defaultMaterial = scene->CreateMaterial(0);
         else
@@ -176,6 +169,31 @@ public:
     }
 
 private:
+    CONTENT(TSCENE3D* scene, int firstMaterial)
+        : scene(scene), state(scene), firstMaterial(firstMaterial),
+          lastNumber(scene->lastListNumber), held(Hold(scene->nodeList)), nodes(NewList()),
+          materials(NewList()), selection(NewList()), ends(new e3_NODE(nullptr)),
+          currentNode(std::exchange(scene->currentNode, nullptr))
+    {
+        ExchangeLists();
+        TakeTree();
+    }
+
+    static e3_PTR<e3_COLLECTION> NewList()
+    {
+        e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create(32, 16));
+        return list ? std::move(list) : throw std::bad_alloc();
+    }
+
+    static std::vector<e3_PTR<e3_NODE>> Hold(const e3_COLLECTION* list)
+    {
+        std::vector<e3_PTR<e3_NODE>> held;
+        held.reserve(list->count);
+        for (e3_NODE* node : e3Each<e3_NODE>(list))
+            held.push_back(e3Share(node));
+        return held;
+    }
+
     // The scene's lists and those that are kept here.
     void ExchangeLists()
     {
@@ -260,12 +278,12 @@ private:
     STATE state;
     const int firstMaterial;
     const uint32_t lastNumber;
-    std::vector<e3_PTR<e3_NODE>> held; // a module may remove them
+    const std::vector<e3_PTR<e3_NODE>> held; // a module may remove them
     e3_PTR<e3_COLLECTION> nodes;
     e3_PTR<e3_COLLECTION> materials;
     e3_PTR<e3_COLLECTION> selection;
-    e3_NODE* const currentNode;
     const e3_PTR<e3_NODE> ends;
+    e3_NODE* const currentNode;
     bool isKept = false;
 };
 
@@ -338,12 +356,44 @@ e3_NODE* Group(TSCENE3D* scene, uint32_t lastNumber)
     return group;
 }
 
+// Answers the first node that came in, or the group's, in *loaded.
+E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFlags,
+             e3_CONTEXT* context, e3_NODE** loaded)
+{
+    constexpr uint32_t GROUPS = LOF_GROUP1 | LOF_GROUP2;
+    std::optional<CONTENT> content;
+    if (loadFlags & LOF_MERGE)
+        content.emplace(scene, bool(loadFlags & LOF_NEWDEFAULTMATERIAL));
+    const uint32_t lastNumber = scene->lastListNumber;
+    const int materialCount = scene->materials->count;
+
+    const E3RESULT result = Import(scene, stream, type, loadFlags, context);
+    if (result <= 0)
+        return result;
+    *loaded = scene->GetFirstLoaded(lastNumber);
+    if (loadFlags & LOF_NOANIMATION) {
+        for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList))
+            if (node->listNumber > lastNumber)
+                RemoveControllers(node);
+        for (int i = materialCount; i < scene->materials->count; ++i)
+            RemoveControllers(static_cast<MATERIAL3D*>(scene->materials->At(i)));
+    }
+    if (*loaded && loadFlags & LOF_GROUP2 &&
+        (loadFlags & LOF_GROUP1 || scene->GetFirstLoaded((*loaded)->listNumber)) &&
+        !(*loaded = Group(scene, lastNumber)))
+        return E3_OUTOFMEMORY;
+    if (content && loadFlags & LOF_SHAREMATERIALS)
+        content->ShareMaterials();
+    if (loadFlags & GROUPS && !(loadFlags & LOF_NOPOSTPROCESS))
+        scene->PostProcess(context);
+    return !content || content->Keep(loadFlags & LOF_UNDO) ? result : E3_OUTOFMEMORY;
+}
+
 } // namespace
 
 e3_NODE* TSCENE3D::LoadObject(e3_STREAM* stream, e3_CONTEXT* caller, uint32_t loadFlags,
                               FILETYPE* type)
 {
-    constexpr uint32_t GROUPS = LOF_GROUP1 | LOF_GROUP2;
     const e3_PTR<e3_CONTEXT> context = caller ? e3Share(caller) : e3Take(api->CreateContext(0, 0));
     if (!context)
         return nullptr;
@@ -351,34 +401,13 @@ e3_NODE* TSCENE3D::LoadObject(e3_STREAM* stream, e3_CONTEXT* caller, uint32_t lo
     sceneFlags &= ~SCENE_FLAG_VIEWVOLUMEVALID;
     if (materials->IndexOf(defaultMaterial) < 0) // scripts can take it out
         materials->AtInsert(0, e3Share(defaultMaterial).release());
-    std::optional<CONTENT> content;
-    if (loadFlags & LOF_MERGE)
-        content.emplace(this, loadFlags & LOF_NEWDEFAULTMATERIAL);
-    const uint32_t lastNumber = lastListNumber;
-    const int materialCount = materials->count;
-
-    E3RESULT result = Import(this, stream, type, loadFlags, context);
-    e3_NODE* loaded = GetFirstLoaded(lastNumber);
-    if (result > 0 && loadFlags & LOF_NOANIMATION) {
-        for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
-            if (node->listNumber > lastNumber)
-                RemoveControllers(node);
-        for (int i = materialCount; i < materials->count; ++i)
-            RemoveControllers(static_cast<MATERIAL3D*>(materials->At(i)));
+    e3_NODE* loaded = nullptr;
+    E3RESULT result;
+    try {
+        result = Add(this, stream, type, loadFlags, context, &loaded);
+    } catch (const std::bad_alloc&) {
+        result = OnError(E3_OUTOFMEMORY);
     }
-    if (result > 0 && loaded && loadFlags & LOF_GROUP2 &&
-        (loadFlags & LOF_GROUP1 || GetFirstLoaded(loaded->listNumber))) {
-        loaded = Group(this, lastNumber);
-        if (!loaded)
-            result = E3_OUTOFMEMORY;
-    }
-    if (result > 0 && content && loadFlags & LOF_SHAREMATERIALS)
-        content->ShareMaterials();
-    if (result > 0 && loadFlags & GROUPS && !(loadFlags & LOF_NOPOSTPROCESS))
-        PostProcess(context);
-    if (result > 0 && content && !content->Keep(loadFlags & LOF_UNDO))
-        result = E3_OUTOFMEMORY;
-    content.reset();
     Leave();
     if (result > 0)
         return loaded;

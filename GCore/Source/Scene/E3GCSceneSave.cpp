@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -113,6 +114,8 @@ public:
     ~PARTIALSCENE();
 
 private:
+    explicit PARTIALSCENE(TSCENE3D& scene); // changes nothing yet
+
     struct NODESAVE {
         explicit NODESAVE(e3_NODE* node)
             : node(node), parent(node->parent), next(node->next), previous(node->previous),
@@ -136,22 +139,32 @@ private:
     std::vector<std::pair<e3_COLLECTION*, std::vector<void*>>> layers; // and all their members
 };
 
-PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : scene(scene)
+PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene) : scene(scene)
 {
     saves.reserve(scene.nodeList->count + 1);
     saves.emplace_back(&scene);
     for (e3_NODE* node : e3Each<e3_NODE>(scene.nodeList))
         saves.emplace_back(node);
-    Mark(choice);
+    for (const e3_LAYER* layer : e3Each<e3_LAYER>(scene.layers)) {
+        void** const items = layer->members->items;
+        layers.emplace_back(layer->members,
+                            std::vector<void*>(items, items + layer->members->count));
+    }
+}
 
-    const auto isMarked = [](const e3_NODE* node) { return node->flags & e3_FLAG_MARK; };
+// From here on the destructor puts everything back, also when memory runs out.
+PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : PARTIALSCENE(scene)
+{
+    Mark(choice);
+    const auto isMarked = [](const void* node) {
+        return static_cast<const e3_NODE*>(node)->flags & e3_FLAG_MARK;
+    };
+    const auto losesParent = [&](const NODESAVE& save) {
+        return save.parent && isMarked(save.node) && !isMarked(save.parent);
+    };
     for (NODESAVE& save : saves) {
-        save.isMoved = save.parent && isMarked(save.node) && !isMarked(save.parent);
-        if (!save.isMoved)
-            continue;
         MATRIX3D world;
-        save.node->GetWorldMatrix(&world, 0);
-        if (!world.IsIdentity(0))
+        if (losesParent(save) && save.node->GetWorldMatrix(&world, 0) && !world.IsIdentity(0))
             save.matrix = std::make_unique<MATRIX3D>(world);
     }
     scene.nodeList->DeleteAll();
@@ -160,17 +173,12 @@ PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : scene(scene)
         if (isMarked(save.node) && save.node != &scene)
             scene.nodeList->Insert(save.node);
     }
-    for (e3_LAYER* layer : e3Each<e3_LAYER>(scene.layers)) {
-        void** const items = layer->members->items;
-        void** const end = items + layer->members->count;
-        layers.emplace_back(layer->members, std::vector<void*>(items, end));
-        layer->members->count = static_cast<int>(
-            std::remove_if(items, end,
-                           [&](void* node) { return !isMarked(static_cast<e3_NODE*>(node)); }) -
-            items);
+    for (const auto& [members, all] : layers) {
+        void** const end = std::copy_if(all.begin(), all.end(), members->items, isMarked);
+        members->count = static_cast<int>(end - members->items);
     }
     for (NODESAVE& save : saves)
-        if (save.isMoved)
+        if (losesParent(save))
             MoveToRoot(save);
     for (const NODESAVE& save : saves)
         save.node->flags &= ~e3_FLAG_MARK; // modules save the flags, too
@@ -189,13 +197,13 @@ PARTIALSCENE::~PARTIALSCENE()
         node->lastChild = save.lastChild;
         if (save.isMoved)
             node->localMatrix = std::move(save.matrix);
+        node->flags &= ~e3_FLAG_MARK;
         if (node != &scene)
             scene.nodeList->Insert(node);
     }
     for (const auto& [members, all] : layers) {
-        members->DeleteAll();
-        for (void* node : all)
-            members->Insert(node);
+        std::copy(all.begin(), all.end(), members->items);
+        members->count = static_cast<int>(all.size());
     }
     OnChanged();
 }
@@ -236,6 +244,7 @@ void PARTIALSCENE::MoveToRoot(NODESAVE& save)
 {
     e3_NODE* const node = save.node;
     std::swap(node->localMatrix, save.matrix);
+    save.isMoved = true;
     node->parent = &scene;
     node->previous = nullptr;
     node->next = scene.firstChild;
@@ -338,10 +347,10 @@ bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT*
     while (scene.materials->count > materialCount)
         scene.DeleteMaterial(
             static_cast<MATERIAL3D*>(scene.materials->At(scene.materials->count - 1)));
-    constexpr uint32_t ALLPICTURES = ~0u;
-    const e3_PTR<e3_COLLECTION> pictures(scene.GetPicturesList(nullptr, ALLPICTURES));
-    for (TPicture* picture : e3Each<TPicture>(pictures))
-        picture->saveRecord = nullptr;
+    for (const MATERIAL3D* material : e3Each<MATERIAL3D>(scene.materials))
+        for (const MATERIALMAP& map : material->maps)
+            for (TPicture* picture = map.picture; picture; picture = picture->next)
+                picture->saveRecord = nullptr;
     return isWritten;
 }
 
@@ -351,12 +360,17 @@ bool TSCENE3D::SaveW(const wchar_t* file, const e3_GUID* format, e3_CONTEXT* con
     const uint32_t choice = saveFlags & SAVE_NODES;
     if (!format || (choice == SAVE_SELECTED && !selection->count))
         return false;
-    const SAVESTATE state(*this, saveFlags & SAVE_OPTION1006);
-    const SHADOWGAP shadow(*this);
-    if (choice == SAVE_ALL)
+    try {
+        const SAVESTATE state(*this, saveFlags & SAVE_OPTION1006);
+        const SHADOWGAP shadow(*this);
+        if (choice == SAVE_ALL)
+            return SaveScene(this, file, *format, context);
+        const PARTIALSCENE part(*this, choice);
         return SaveScene(this, file, *format, context);
-    const PARTIALSCENE part(*this, choice);
-    return SaveScene(this, file, *format, context);
+    } catch (const std::bad_alloc&) {
+        OnError(E3_OUTOFMEMORY);
+        return false;
+    }
 }
 
 bool TSCENE3D::SaveA(const char* file, const e3_GUID* format, e3_CONTEXT* context,

@@ -537,6 +537,8 @@ e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION* list, uint32_t mask)
     if (!mask)
         mask = USUALMAPS;
     e3_PTR<e3_COLLECTION> found(e3_COLLECTION::Create(10, 10));
+    if (!found)
+        return nullptr;
     std::unordered_set<const TPicture*> known;
     const auto add = [&](TPicture* picture) {
         if (known.insert(picture).second)
