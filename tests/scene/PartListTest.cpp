@@ -282,3 +282,14 @@ TEST_F(PartList, BoundsAreThoseOfThePartsInTheWorld)
     chain[30]->SetParent(nullptr);
     check("a branch that left");
 }
+
+TEST_F(PartList, ForgetsNodesThatEndWhileItIsOutOfDate)
+{
+    e3_NODE* const node = Add(scene.get(), 1);
+    scene->UpdateBoundingBox(nullptr);
+    scene->partList->Clear();
+    scene->RemoveChild(node);
+    scene->partList->Clear();
+    scene->UpdateBoundingBox(nullptr);
+    EXPECT_TRUE(scene->bounds.IsEmpty());
+}

@@ -122,9 +122,9 @@ void e3_PARTLIST::ObjectChanged(const e3_NODE* node) { Note(changed, &PLACE::isC
 
 void e3_PARTLIST::Clear()
 {
-    for (const PLACE& place : places)
-        if (place.node)
-            place.node->partPlace = -1;
+    for (PLACE& place : places) // nodes may end before the list is made anew
+        if (e3_NODE* const node = std::exchange(place.node, nullptr))
+            node->partPlace = -1;
     isStale = true;
     isCurrent = false;
     scene.boundsValid = false;
