@@ -280,7 +280,9 @@ bool ReadTiff(e3_STREAM* stream, e3_PICTURE* picture, e3_CONTEXT* context)
                          image.orientation == ORIENTATION_TOPLEFT &&
                          image.photometric != PHOTOMETRIC_YCBCR;
     const int bits = hasRows && !image.alpha ? 24 : 32;
-    const bool isRead = IsAllowed(image.width, image.height, stream->GetSize()) &&
+    const int fileSize = stream->GetSize();
+    const bool isRead = IsAllowed(image.width, image.height, fileSize) &&
+                        IsAllowed(TIFFScanlineSize(file.get()), 1, fileSize) && // many channels
                         picture->Create(bits, int(image.width), int(image.height)) &&
                         (hasRows ? ReadRows(image, picture) : ReadWhole(image, picture));
     TIFFRGBAImageEnd(&image);
