@@ -71,6 +71,23 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
     }
 }
 
+TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    const e3_PTR<TPicture> made(new TPicture(16, 8, false));
+    made->Clear(0x204060);
+    for (MATERIAL3D* const material : e3Each<MATERIAL3D>(scene->materials))
+        if (material->maps[MAP_DIFFUSE].picture)
+            scene->ReplaceTexture2(material, made, MAP_DIFFUSE);
+    PassThroughFile();
+    if (!GetParam().mostPictures)
+        return;
+    ASSERT_EQ(GetContent().pictures, 1);
+    auto* const kept = static_cast<TPicture*>(scene->pictures->At(0));
+    EXPECT_EQ(kept->width, 16);
+    EXPECT_EQ(kept->GetTexel(3, 3), 0x204060u);
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.
