@@ -1,8 +1,11 @@
+#include "MakeMesh.h"
 #include "MessageLog.h"
 #include "TestObject.h"
 #include "TestScene.h"
 
 #include <gmock/gmock.h>
+
+#include <algorithm>
 
 using testing::ElementsAre;
 
@@ -25,6 +28,7 @@ protected:
         return nodes;
     }
 
+    MessageLog log;
     e3_PTR<TestScene> scene{new TestScene};
 };
 
@@ -125,10 +129,19 @@ TEST_F(Scene, MakesOneOfEqualMaterials)
     MATERIAL3D* const alsoRed = scene->CreateMaterial(0);
     alsoRed->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&color), e3_VALUE_POINT3D);
     MATERIAL3D* const engines = scene->CreateMaterial(e3_FLAG_AUXILIARY);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    cube->SetMaterial(alsoRed);
+    for (int i = 0; i < 3; ++i)
+        Add()->SetObject(cube);
 
     EXPECT_EQ(scene->CanMergeMaterials(), 1);
     EXPECT_EQ(alsoRed->replacement, red);
+    log.Listen(cube, "cube");
     EXPECT_EQ(scene->MergeMaterials(), 1);
+    EXPECT_EQ(cube->material, red);
+    const std::vector<MESSAGE> messages = log.Take();
+    EXPECT_EQ(std::ranges::count(messages, e3_MSG_MATERIALSREPLACED, &MESSAGE::message), 1)
+        << "it tells all its nodes at once";
     EXPECT_THAT(std::vector<void*>(scene->materials->items,
                                    scene->materials->items + scene->materials->count),
                 ElementsAre(scene->defaultMaterial, red, gray, engines));
