@@ -121,6 +121,7 @@ TEST_F(SceneTools, EqualMeshesBecomeOneAndEmptyOnesGo)
         nodes[i]->SetObject(MakeCube(scene).get());
     }
     static_cast<e3_MESH*>(nodes[1]->object.get())->points[0].x = 0.5f;
+    static_cast<e3_MESH*>(nodes[4]->object.get())->points[0].x = 5e-5f; // as good as equal
     nodes[3]->SetObject(e3Take(new TOBJ3D(scene)).get());
     context.interruptFlags = e3_INTERRUPT_STOP;
     scene->OptimizeHierarchy(&context, OPTIMIZE_SHAREOBJECTS | OPTIMIZE_EMPTYMESHES);

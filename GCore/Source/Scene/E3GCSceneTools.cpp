@@ -1,10 +1,13 @@
 // Operations that rework a whole scene: its hierarchy, its axes and its meshes.
 #include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
+#include <span>
 #include <tuple>
 #include <unordered_set>
 #include <vector>
@@ -42,6 +45,57 @@ OBJECTKEY GetKey(e3_OBJECT* object)
     const auto* const mesh = static_cast<e3_MESH*>(object);
     return {e3_TYPE_MESH, mesh->pointcount, mesh->facecount, mesh->items.size()};
 }
+
+// The mean of a mesh's coordinates. That of an equal mesh lies in reach: it may differ a little, in
+// proportion to its size.
+struct MIDDLE {
+    double mean = 0, reach = 0;
+};
+
+MIDDLE GetMiddle(e3_OBJECT* object)
+{
+    constexpr double TOLERANCE = 2e-4;
+    const auto* const mesh =
+        object->GetType() == e3_TYPE_MESH ? static_cast<e3_MESH*>(object) : nullptr;
+    if (!mesh || !mesh->points)
+        return {};
+    BOX3D box;
+    double mean = 0;
+    for (const POINT3D& point : std::span(mesh->points, mesh->pointcount)) {
+        box.Add(point);
+        mean += (double(point.x) + point.y + point.z) / (3.0 * mesh->pointcount);
+    }
+    const double reach = TOLERANCE * std::max(1.0f, Largest(Size(box)));
+    return std::isfinite(mean + reach) ? MIDDLE{mean, reach} : MIDDLE();
+}
+
+// The objects of one key.
+class ALIKE
+{
+public:
+    // The first one that came in and equals this one, which otherwise comes in too.
+    e3_OBJECT* FindOrAdd(e3_OBJECT* object)
+    {
+        const auto [mean, reach] = GetMiddle(object);
+        const MEMBER* found = nullptr;
+        const auto end = members.upper_bound(mean + reach);
+        for (auto place = members.lower_bound(mean - reach); place != end; ++place) {
+            const MEMBER& member = place->second;
+            if ((!found || member.order < found->order) && member.object->Compare(object, 0))
+                found = &member;
+        }
+        if (!found)
+            members.insert({mean, {members.size(), object}});
+        return found ? found->object : nullptr;
+    }
+
+private:
+    struct MEMBER {
+        size_t order;
+        e3_OBJECT* object;
+    };
+    std::multimap<double, MEMBER> members;
+};
 
 // The only child of a node that goes takes what the node did for it.
 void TakeOver(e3_NODE* node, e3_NODE* child)
@@ -84,13 +138,13 @@ int MergeChildren(e3_NODE* parent, e3_CONTEXT* context)
     return int(removed.size());
 }
 
+// From below: then little hangs on what is lifted, and a chain goes in one walk.
 int MergeNodes(e3_NODE* parent, e3_CONTEXT* context)
 {
     int count = 0;
-    WalkTree(parent, [&](e3_NODE* node) {
-        count += MergeChildren(node, context);
-        return !IsInterrupted(context);
-    });
+    WalkTree(
+        parent, [&](e3_NODE*) { return !IsInterrupted(context); },
+        [&](e3_NODE* node) { count += MergeChildren(node, context); });
     return count;
 }
 
@@ -139,21 +193,17 @@ int TSCENE3D::MergeObjects(e3_CONTEXT* context)
 {
     int count = 0;
     std::unordered_set<e3_OBJECT*> known;
-    std::map<OBJECTKEY, std::vector<e3_OBJECT*>> different; // in the order of their nodes
+    std::map<OBJECTKEY, ALIKE> different;
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
         if (IsInterrupted(context))
             break;
         if (!node->object || !known.insert(node->object).second)
             continue;
-        std::vector<e3_OBJECT*>& alike = different[GetKey(node->object)];
-        const auto equal = std::ranges::find_if(
-            alike, [node](e3_OBJECT* other) { return other->Compare(node->object, 0); });
-        if (equal == alike.end()) {
-            alike.push_back(node->object);
+        e3_OBJECT* const equal = different[GetKey(node->object)].FindOrAdd(node->object);
+        if (!equal)
             continue;
-        }
         known.erase(node->object); // it may end, and its address come back
-        node->SetObject(*equal);
+        node->SetObject(equal);
         ++count;
     }
     return count;
