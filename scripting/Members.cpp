@@ -241,7 +241,8 @@ public:
         if constexpr (std::is_same_v<Target, AnyOperand>) {
             WQVariant live;
             const Owned base(target.source->valueOrLive(runner, live));
-            return live.tag() == TYPE_UNDEFINED ? member.read(runner, base) : member.readLive(runner, live);
+            return live.tag() == TYPE_UNDEFINED ? member.read(runner, base)
+                                                : member.readLive(runner, live);
         } else {
             const Operated<Target> base(target, runner);
             return member.read(runner, base);
