@@ -62,7 +62,7 @@ public:
     e3_NODE* Add(e3_NODE* parent)
     {
         // Two stacked pyramids without their lowest faces.
-        const e3_PTR<TOBJ3D> mesh = MakeMesh(
+        const e3_PTR<TOBJ3D> mesh = MakeMesh<TOBJ3D>(
             scene.get(),
             {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {.5f, .5f, 1}, {.5f, .5f, -1}, {2, 2, 0}},
             {{0, 1, 4},
