@@ -1,5 +1,6 @@
 #include "Scene/E3GCExportTransform.h"
 
+#include "Animation/E3GCSkin.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCNode.h"
@@ -79,11 +80,28 @@ void TTransform::Transform(const MATRIX3D& matrix)
         node->GetMatrix(&local, false);
         saved.emplace_back(e3Share(node), local);
     }
+    for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
+        if (node->restMatrix)
+            boneRests.emplace_back(e3Share(node), *node->restMatrix);
+        auto* const skin = dynamic_cast<e3_SKIN*>(node->object.get());
+        MATRIX3D rest;
+        if (skin && std::ranges::none_of(skinRests, [&](auto& each) { return each.first == skin; }))
+            skinRests.emplace_back(e3Share(skin), (skin->GetSkinnedObjectRestMatrix(&rest), rest));
+    }
+    const auto move = [&](MATRIX3D from) {
+        from.Transform(matrix);
+        return from;
+    };
     for (const auto& [node, local] : saved) {
-        MATRIX3D moved = local;
-        moved.Transform(matrix);
+        const MATRIX3D moved = move(local);
         node->SetMatrix(&moved, false);
     }
+    for (const auto& [node, rest] : boneRests) {
+        const MATRIX3D moved = move(rest);
+        node->SetRestMatrix(&moved);
+    }
+    for (const auto& [skin, rest] : skinRests)
+        skin->SetSkinnedObjectRestMatrix(move(rest));
     scene->InvalidateBoundingBox();
 }
 
@@ -93,6 +111,10 @@ void TTransform::Restore()
         return;
     for (const auto& [node, local] : saved)
         node->SetMatrix(&local, false);
+    for (const auto& [node, rest] : boneRests)
+        node->SetRestMatrix(&rest);
+    for (const auto& [skin, rest] : skinRests)
+        skin->SetSkinnedObjectRestMatrix(rest);
     scene->InvalidateBoundingBox();
 }
 

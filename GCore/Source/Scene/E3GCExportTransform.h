@@ -12,6 +12,7 @@
 class e3_CONTEXT;
 struct e3_GUID;
 class e3_NODE;
+class e3_SKIN;
 class TSCENE3D;
 
 // Fits, centres, scales, turns and moves what stands directly in the scene. The module finds the
@@ -30,6 +31,10 @@ private:
 
     TSCENE3D* const scene;
     std::vector<std::pair<e3_PTR<e3_NODE>, MATRIX3D>> saved; // the local matrices
+
+    // Skins compare the poses of their bones with these, so they move, too.
+    std::vector<std::pair<e3_PTR<e3_NODE>, MATRIX3D>> boneRests;
+    std::vector<std::pair<e3_PTR<e3_SKIN>, MATRIX3D>> skinRests;
 };
 
 // The properties that an export can change.
