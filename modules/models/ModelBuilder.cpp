@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 
+#include "ClipKeys.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCExport.h"
 
@@ -30,14 +31,21 @@ MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
 
 } // namespace
 
-ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures,
+ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, bool moves,
                            e3_CONTEXT* context)
-    : scene(scene), embedsPictures(embedsPictures), context(context)
+    : scene(scene), embedsPictures(embedsPictures), moves(moves), context(context)
 {
     model.unit = scene.unitScale;
     if (!embedsPictures)
         SavePictures(stream);
     WalkTree(&scene, [&](e3_NODE* node) { return AddNode(node); });
+    if (moves)
+        AddClips();
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene.nodeList))
+        if (const auto place = nodes.find(node); place != nodes.end() && node->object)
+            AddObject(place->second.object, node);
+    std::erase_if(model.clips,
+                  [](const MODELCLIP& clip) { return clip.tracks.empty() && clip.blends.empty(); });
     model.cameras = cameras;
     model.lights = lights;
 }
@@ -62,31 +70,36 @@ MODELNODE& ModelBuilder::AddView(uint32_t place, const MATRIX3D& frame)
 bool ModelBuilder::AddNode(e3_NODE* node)
 {
     const auto number = uint32_t(model.nodes.size());
+    PLACE& place = nodes[node] = {number, number};
     if (node == &scene) {
         AddChild(MODEL_NONE, MATRIX3D());
-    } else {
-        if (node->flags & e3_FLAG_NOTSAVED)
-            return false;
-        MATRIX3D matrix;
-        node->GetMatrix(&matrix, false);
-        MODELNODE& record = AddChild(nodes[node->parent], matrix);
-        const std::wstring name = node->name.Length() ? node->name.GetBuffer() : L"";
-        record.name = Keep(e3Narrow(name.c_str()));
-        if (node->object) {
-            // The extra matrix is not for the children.
-            if (node->extraMatrix)
-                AddChild(number, *node->extraMatrix);
-            AddObject(uint32_t(model.nodes.size()) - 1, node->object);
-        }
+        return true;
     }
-    nodes[node] = number;
+    if (node->flags & e3_FLAG_NOTSAVED) {
+        nodes.erase(node);
+        return false;
+    }
+    MATRIX3D matrix;
+    node->GetMatrix(&matrix, false);
+    const std::wstring name = node->name.Length() ? node->name.GetBuffer() : L"";
+    AddChild(nodes[node->parent].node, matrix).name = Keep(e3Narrow(name.c_str()));
+    if (node->extraMatrix) {
+        place.object = uint32_t(model.nodes.size());
+        AddChild(number, *node->extraMatrix);
+    }
     return true;
 }
 
-void ModelBuilder::AddObject(uint32_t place, e3_OBJECT* object)
+void ModelBuilder::AddObject(uint32_t place, e3_NODE* node)
 {
+    e3_OBJECT* const object = node->object;
     if (object->IsTypeOf(e3_TYPE_RENDERABLE)) {
-        model.nodes[place].mesh = AddMesh(static_cast<e3_RENDERABLE*>(object));
+        const uint32_t mesh = model.nodes[place].mesh = AddMesh(node);
+        const auto [first, last] = blends.equal_range(mesh);
+        for (auto blend = first; blend != last; ++blend) {
+            blend->second.record.node = place;
+            model.clips[blend->second.clip].blends.push_back(blend->second.record);
+        }
     } else if (const auto* const camera = dynamic_cast<CAMERA3D*>(object)) {
         MODELCAMERA record;
         record.target = {0, 0, -1};
@@ -113,26 +126,36 @@ void ModelBuilder::AddObject(uint32_t place, e3_OBJECT* object)
 
 // --- Meshes
 
-uint32_t ModelBuilder::AddMesh(e3_RENDERABLE* object)
+uint32_t ModelBuilder::AddMesh(e3_NODE* node)
 {
-    const auto [place, isNew] = meshes.try_emplace(object, MODEL_NONE);
+    e3_OBJECT* object = node->object;
+    const auto [known, isNew] = meshes.try_emplace(object, MODEL_NONE);
     if (!isNew)
-        return place->second;
-    const e3_PTR<TOBJ3D> mesh(dynamic_cast<TOBJ3D*>(object->EvaluateMesh(e3_CLONE_SELF, context)));
+        return known->second;
+    MODELMESH result;
+    const std::wstring name = object->name.Length() ? object->name.GetBuffer() : L"";
+    result.name = Keep(e3Narrow(name.c_str()));
+    auto* const skin = moves ? dynamic_cast<e3_SKIN*>(object) : nullptr;
+    if (skin)
+        result.bones = GetBones(node, *skin);
+    const bool isAtRest = !result.bones.empty();
+    const e3_PTR<TOBJ3D> mesh(dynamic_cast<TOBJ3D*>(
+        (isAtRest ? skin->GetSource(0) : object)->EvaluateMesh(e3_CLONE_SELF, context)));
     if (!mesh)
         return MODEL_NONE;
     mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
                               nullptr, nullptr, context);
-    MODELMESH result;
-    const std::wstring name = object->name.Length() ? object->name.GetBuffer() : L"";
-    result.name = Keep(e3Narrow(name.c_str()));
     result.points.elements = {mesh->points, mesh->pointcount};
+    if (isAtRest && skin->GetRestPoints().size() == mesh->pointcount)
+        result.points.elements = skin->GetRestPoints();
     AddFaces(result, mesh);
     AddLines(result, mesh);
+    if (moves)
+        AddShapes(result, mesh);
     Keep(e3_PTR<TOBJ3D>(mesh)); // until the model is written
-    place->second = uint32_t(model.meshes.size());
+    known->second = uint32_t(model.meshes.size());
     model.meshes.push_back(result);
-    return place->second;
+    return known->second;
 }
 
 // Faces leave as the triangles in which they are drawn.
@@ -193,6 +216,96 @@ void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh)
         }
     result.lines = Keep(std::move(ends));
     result.lineMaterials = Keep(std::move(used));
+}
+
+// --- What moves
+
+void ModelBuilder::AddClips()
+{
+    for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges)) {
+        MODELCLIP& result = model.clips.emplace_back();
+        result.name = Keep(e3Narrow(clip->name.Length() ? clip->name.GetBuffer() : L""));
+        result.duration = std::max(clip->end, 0.f);
+        for (const auto& [node, place] : nodes) {
+            NODEKEYS keys = GetNodeKeys(*node, *clip);
+            if (!keys.positions.empty())
+                result.tracks.push_back({place.node, Keep(std::move(keys.positions)),
+                                         Keep(std::move(keys.rotations)),
+                                         Keep(std::move(keys.scales))});
+        }
+        std::ranges::sort(result.tracks, {}, &MODELTRACKS::node);
+    }
+}
+
+// In files a skin's node doesn't move it. So there are bones only for a skin that stands where its
+// rest pose is, and none when one of them isn't saved.
+std::vector<MODELBONE> ModelBuilder::GetBones(e3_NODE* node, e3_SKIN& skin)
+{
+    constexpr double EQUAL = 1e-4;
+    constexpr float LEAST = 1e-4f;
+    MATRIX3D rest, world;
+    skin.GetSkinnedObjectRestMatrix(&rest);
+    node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+    if (!world.Equal(rest, EQUAL))
+        return {};
+
+    std::map<e3_NODE*, std::vector<MODELWEIGHT>> weights;
+    std::vector<MODELWEIGHT> still; // with the skin's own node
+    for (uint32_t point = 0; point < skin.GetRestPointsCount(); ++point) {
+        float left = 1;
+        for (int i = 0; i < skin.GetBoneInfluencesCount(point); ++i) {
+            e3_NODE* bone = nullptr;
+            float weight = 0;
+            skin.GetBoneAndWeight(point, i, &bone, &weight);
+            if (!bone || !skin.IsInfluencing(bone))
+                continue;
+            weights[bone].push_back({point, weight});
+            left -= weight;
+        }
+        if (left > LEAST)
+            still.push_back({point, left});
+    }
+    if (!weights.empty() && !still.empty())
+        weights[node] = std::move(still);
+    std::vector<MODELBONE> bones;
+    for (auto& [bone, list] : weights) {
+        const auto found = nodes.find(bone);
+        if (found == nodes.end() || (bone != node && !bone->restMatrix))
+            return {};
+        MODELBONE& result = bones.emplace_back();
+        result.node = found->second.object;
+        if (bone != node)
+            result.toBone.SetM1(rest, *bone->restMatrix);
+        result.weights = Keep(std::move(list));
+    }
+    std::ranges::sort(bones, {}, &MODELBONE::node);
+    return bones;
+}
+
+void ModelBuilder::AddShapes(MODELMESH& result, TOBJ3D* mesh)
+{
+    std::vector<POSES> clips;
+    std::vector<POINTS> poses;
+    for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges)) {
+        clips.push_back(GetPoses(*mesh, *clip));
+        std::ranges::move(clips.back().points, std::back_inserter(poses));
+    }
+    if (poses.empty())
+        return;
+    MIXTURES mixtures =
+        FindShapes({mesh->points, mesh->points + mesh->pointcount}, std::move(poses));
+    for (POINTS& shape : mixtures.shapes)
+        result.shapes.push_back({Keep(std::move(shape))});
+    auto pose = mixtures.weights.begin();
+    for (size_t clip = 0; clip < clips.size(); ++clip) {
+        std::vector<float> weights;
+        for (size_t i = 0; i < clips[clip].times.size(); ++i, ++pose)
+            weights.insert(weights.end(), pose->begin(), pose->end());
+        if (!weights.empty())
+            blends.emplace(
+                uint32_t(model.meshes.size()),
+                BLENDS{clip, {0, Keep(std::move(clips[clip].times)), Keep(std::move(weights))}});
+    }
 }
 
 // --- Materials

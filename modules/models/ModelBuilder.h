@@ -6,25 +6,44 @@
 #include <memory>
 #include <vector>
 
+#include "Animation/E3GCSkin.h"
 #include "GCore.h"
 #include "Model.h"
 
 class ModelBuilder
 {
 public:
-    // Pictures are embedded, or become files beside that of the stream. The context may be null.
-    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, e3_CONTEXT* context);
+    // Pictures are embedded, or become files beside that of the stream. A model that doesn't move
+    // leaves as it stands now. The context may be null.
+    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, bool moves,
+                 e3_CONTEXT* context);
 
     MODEL& GetModel() { return model; }
 
 private:
+    // The numbers of a node's records: the extra matrix has one of its own, because it is not for
+    // the children.
+    struct PLACE {
+        uint32_t node;
+        uint32_t object;
+    };
+
+    // How the shapes of a mesh come and go in one of the clips.
+    struct BLENDS {
+        size_t clip;
+        MODELBLENDS record;
+    };
+
     bool AddNode(e3_NODE* node); // false: nothing below it is saved
-    void AddObject(uint32_t place, e3_OBJECT* object);
+    void AddObject(uint32_t place, e3_NODE* node);
     MODELNODE& AddChild(uint32_t parent, const MATRIX3D& matrix);
     MODELNODE& AddView(uint32_t place, const MATRIX3D& frame);
-    uint32_t AddMesh(e3_RENDERABLE* object);
+    uint32_t AddMesh(e3_NODE* node);
     void AddFaces(MODELMESH& result, TOBJ3D* mesh);
     void AddLines(MODELMESH& result, TOBJ3D* mesh);
+    std::vector<MODELBONE> GetBones(e3_NODE* node, e3_SKIN& skin);
+    void AddShapes(MODELMESH& result, TOBJ3D* mesh);
+    void AddClips();
     uint32_t GetMaterial(e3_MATERIAL* material);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
@@ -39,12 +58,14 @@ private:
 
     TSCENE3D& scene;
     const bool embedsPictures;
+    const bool moves;
     e3_CONTEXT* const context;
     MODEL model;
     std::vector<MODELCAMERA> cameras;
     std::vector<MODELLIGHT> lights;
-    std::map<e3_NODE*, uint32_t> nodes;
+    std::map<e3_NODE*, PLACE> nodes;
     std::map<e3_OBJECT*, uint32_t> meshes;
+    std::multimap<uint32_t, BLENDS> blends; // by mesh
     std::map<e3_MATERIAL*, uint32_t> materials;
     std::map<TPicture*, uint32_t> pictures;
     std::vector<std::shared_ptr<const void>> kept;

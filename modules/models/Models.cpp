@@ -135,8 +135,9 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     };
     CONVERTER converter;
     {
-        const bool embedsPictures = std::wstring_view(format.extensions) == L"glb";
-        ModelBuilder builder(*scene, stream, embedsPictures, context);
+        const std::wstring_view type = format.extensions;
+        const bool embedsPictures = type == L"glb", moves = type == L"glb" || type == L"dae";
+        ModelBuilder builder(*scene, stream, embedsPictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
         if (!writer.Finish())

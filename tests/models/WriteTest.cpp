@@ -1,3 +1,6 @@
+#include "Animation/E3GCKFtm.h"
+#include "Animation/E3GCSkin.h"
+#include "MakeMesh.h"
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
@@ -8,6 +11,7 @@ struct WRITECASE {
     const char* ending;
     int mostPictures; // of a model that keeps them
     bool keepsViews;
+    bool keepsBones; // and the clips of nodes
 };
 
 void PrintTo(const WRITECASE& format, std::ostream* out) { *out << format.ending; }
@@ -35,6 +39,41 @@ protected:
         scene->GetBoundingBox(&content.box, nullptr, nullptr, e3_FILTER_RENDERABLES);
         content.pictures = scene->pictures ? scene->pictures->count : 0;
         return content;
+    }
+
+    // Where the points of all objects are at a time.
+    BOX3D GetBounds(float time)
+    {
+        scene->SetTime(time, 1);
+        BOX3D box;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+            if (!node->CastObject(e3_TYPE_RENDERABLE))
+                continue;
+            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_SELF, nullptr));
+            MATRIX3D world;
+            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+            for (uint32_t i = 0; i < mesh->pointcount; ++i)
+                box.Add(world.PointTransform(mesh->points[i]));
+        }
+        return box;
+    }
+
+    // Saves the scene as it is at the first time and loads it. Then it moves as before, or stands.
+    void ExpectSameMoves(bool moves, const std::vector<float>& times, float tolerance)
+    {
+        std::vector<BOX3D> before;
+        for (const float time : times)
+            before.push_back(GetBounds(time));
+        EXPECT_GT((before[1].min - before[0].min).Length() +
+                      (before[1].max - before[0].max).Length(),
+                  2 * tolerance);
+        GetBounds(times[0]);
+        PassThroughFile();
+        for (size_t i = 0; i < times.size(); ++i) {
+            const BOX3D now = GetBounds(times[i]), &expected = before[moves ? i : 0];
+            EXPECT_NEAR((now.min - expected.min).Length(), 0, tolerance) << times[i];
+            EXPECT_NEAR((now.max - expected.max).Length(), 0, tolerance) << times[i];
+        }
     }
 
     // Saves the scene and loads it into a new one.
@@ -88,6 +127,88 @@ TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
     EXPECT_EQ(kept->GetTexel(3, 3), 0x204060u);
 }
 
+TEST_P(WrittenModel, MovesAsBeforeWhenItComesBack)
+{
+    struct CASE {
+        const char* file;
+        bool moves;
+    };
+    const bool keepsAll = GetParam().keepsBones && GetParam().ending == std::string("glb");
+    const CASE cases[] = {
+        {"glTF2/simple_skin/simple_skin.gltf", GetParam().keepsBones},
+        {"Collada/box_nested_animation.dae", GetParam().keepsBones},
+        {"glTF2/glTF-Sample-Models/AnimatedMorphCube-glTF/AnimatedMorphCube.gltf", keepsAll},
+        {"X/Testwuson.X", GetParam().keepsBones},
+    };
+    for (const CASE& model : cases) {
+        SCOPED_TRACE(model.file);
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load("/usr/share/assimp/models/" + std::string(model.file)));
+        ExpectSameMoves(model.moves, {0.1f, 0.3f, 0.5f, 0.9f}, 1e-3f);
+    }
+    ASSERT_TRUE(Load("/usr/share/assimp/models/X/Testwuson.X"));
+    PassThroughFile();
+    EXPECT_EQ(scene->GetRange(L"Wuson_Walk") != nullptr, keepsAll);
+}
+
+// Files go straight from key to key. Here a cube flies along a curve and turns by more than half a
+// turn about its corner, while a skin hangs on a bone by some of its points.
+TEST_P(WrittenModel, CurvesTurnsAndHalfHeldPointsComeBack)
+{
+    scene.reset(new TSCENE3D(nullptr));
+    e3_MAINRANGE* const clip = scene->AddRange(L"Flight");
+    clip->end = 2;
+    const auto addNode = [&](const char* object) {
+        e3_NODE* const node = scene->CreateChild(0, nullptr, object);
+        auto* const control = static_cast<e3_CONTROL*>(node->AddController(e3_PROP_TRANSFORM));
+        control->AddRange(clip);
+        return std::pair(node, control);
+    };
+    const auto move = [](e3_CONTROL* control, float time, const POINT3D& place) {
+        static_cast<e3_POSITIONKEY*>(control->AddPositionKey(time, nullptr))->SetPosition(&place);
+    };
+    const auto [flyer, flight] = addNode(nullptr);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    flyer->SetObject(cube);
+    const POINT3D corner(1, 1, 1);
+    flight->SetPivotPoint(&corner);
+    for (const auto& [time, x] : {std::pair(0.f, 0.f), {1.f, 10.f}, {2.f, 0.f}})
+        move(flight, time, {x, time, 0});
+    flight->SetTrackFlags(KEYTYPE_POSITION, TRACKFLAG_SPLINE, nullptr);
+    for (const float time : {0.f, 2.f}) {
+        const ANGLEAXIS turn({0, 0, 1}, time * 2);
+        static_cast<e3_ROTATIONKEY*>(flight->AddRotationKey(time, nullptr))->SetAngleAxis(&turn);
+    }
+
+    const e3_PTR<e3_SKIN> skin(new e3_SKIN);
+    skin->SetScene(scene);
+    skin->SetSource(0, MakeCube(scene).get());
+    for (int i = 0; i < 6; ++i) { // more than many formats hold
+        const auto [bone, pull] = addNode("e3_bone");
+        const MATRIX3D rest;
+        bone->SetRestMatrix(&rest);
+        move(pull, 0, {0, 0, 0});
+        move(pull, 2, {0, 0, -60.f * float(i)});
+        skin->AddVertexWeight(0, bone, 1 / 6.f);
+        skin->AddVertexWeight(1, bone, 1 / 60.f);
+    }
+    skin->Fix();
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(skin);
+
+    ExpectSameMoves(GetParam().keepsBones, {0, 0.25f, 1, 1.7f, 2}, 0.02f);
+}
+
+TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/simple_skin/simple_skin.gltf"));
+    context.settings = {{"tm\\enable", L"1"}, {"tm\\CenterPos", L"0"}, {"tm\\X", L"3"}};
+    const BOX3D before = GetBounds(0.5f);
+    PassThroughFile();
+    const BOX3D moved = GetBounds(0.5f);
+    EXPECT_NEAR((moved.min - before.min - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
+    EXPECT_NEAR((moved.max - before.max - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.
@@ -107,9 +228,11 @@ TEST_F(FullDisk, LeavesTheOlderMaterialsOfAModel)
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, WrittenModel,
-                         testing::Values(WRITECASE{"glb", 10, false}, WRITECASE{"dae", 10, true},
-                                         WRITECASE{"obj", 10, false}, WRITECASE{"stl", 0, false},
-                                         WRITECASE{"ply", 1, false}),
+                         testing::Values(WRITECASE{"glb", 10, true, true},
+                                         WRITECASE{"dae", 10, true, true},
+                                         WRITECASE{"obj", 10, false, false},
+                                         WRITECASE{"stl", 0, false, false},
+                                         WRITECASE{"ply", 1, false, false}),
                          [](const auto& info) { return info.param.ending; });
 
 } // namespace

@@ -13,6 +13,7 @@
 #include "Math/E3GCMatrix3d.h"
 
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -70,6 +71,8 @@ public:
     virtual bool AddVertexWeightEx(uint32_t vertex, e3_NODE* bone, float weight, uint32_t flags);
     virtual void UpdateWeightColors(e3_NODE* bone);
     virtual const uint32_t* GetWeightColors(e3_NODE* bone); // null: of all bones; 0xAABBGGRR
+
+    std::span<const POINT3D> GetRestPoints() const { return restPoints; } // none: the source's
 
 protected:
     ~e3_SKIN() override;

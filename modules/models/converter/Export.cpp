@@ -1,42 +1,42 @@
 #include "Export.h"
 
 #include <algorithm>
-#include <array>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
-#include <cstring>
 #include <set>
 #include <span>
 #include <vector>
 
+#include "Gltf.h"
 #include "Graph/E3GCLight.h"
 #include "Keep.h"
 #include "MaterialKeys.h"
-#include "Mesh/E3GCNumbering.h"
+#include "Matrix.h"
+#include "Vertices.h"
 
 namespace
 {
 
 struct FORMAT {
     std::string_view ending;
-    const char* id; // Assimp's
+    const char* id; // Assimp's; null: this program writes it by itself
     bool isYUp;
     bool isInMetres;
     bool hasViews; // cameras and lights
     bool hasManyMaterials = true;
 };
 
-constexpr FORMAT FORMATS[] = {{"glb", "glb2", true, true, false},
+constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true},
                               {"dae", "collada", true, true, true},
                               {"obj", "obj", true, false, false},
                               {"stl", "stlb", false, false, false},
                               {"ply", "plyb", false, false, false, false}};
 
-// What Assimp's scenes have: an array of pointers and their number.
-template<class Item> void Give(const std::vector<Item*>& items, Item**& to, unsigned& count)
+// What Assimp's scenes have: an array and the number of its items.
+template<class Item> void Give(const std::vector<Item>& items, Item*& to, unsigned& count)
 {
     count = unsigned(items.size());
-    to = new Item*[items.size()];
+    to = new Item[items.size()];
     std::ranges::copy(items, to);
 }
 
@@ -45,99 +45,70 @@ aiColor3D Color(const POINT3D& p) { return {p.x, p.y, p.z}; }
 
 // --- Meshes
 
-// Assimp has one material a mesh, and one vertex for all that a corner has.
-class MESHES
+std::vector<aiBone*> MakeBones(const MODELMESH& from, const PART& part,
+                               std::span<aiNode* const> nodes)
 {
-public:
-    MESHES(const MODELMESH& from, uint32_t material) : from(from), material(material) {}
+    std::vector<aiBone*> bones;
+    std::vector<float> weights(from.points.elements.size());
+    for (const MODELBONE& each : from.bones) {
+        for (const MODELWEIGHT& weight : each.weights)
+            weights[weight.point] += weight.weight;
+        std::vector<aiVertexWeight> list;
+        for (unsigned vertex = 0; vertex < part.vertices.size(); ++vertex)
+            if (const float weight = weights[part.vertices[vertex][CORNER_POINT]])
+                list.emplace_back(vertex, weight);
+        for (const MODELWEIGHT& weight : each.weights)
+            weights[weight.point] = 0;
+        if (list.empty())
+            continue;
+        auto* const bone = bones.emplace_back(new aiBone);
+        bone->mName = nodes[each.node]->mName;
+        bone->mOffsetMatrix = ToColumns(each.toBone);
+        Give(list, bone->mWeights, bone->mNumWeights);
+    }
+    return bones;
+}
 
-    aiMesh* MakeFaces()
-    {
-        const auto pick = [&](uint32_t face) {
-            return MaterialOf(from.materials, face) == material;
-        };
-        std::vector<CORNER> corners;
-        for (uint32_t i = 0; i < from.points.corners.size(); ++i)
-            if (pick(i / 3))
-                corners.push_back(GetCorner(i));
-        return corners.empty() ? nullptr : Make(corners, 3, true);
+aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* const> nodes)
+{
+    auto* const mesh = new aiMesh;
+    mesh->mName.Set(std::string(from.name));
+    mesh->mMaterialIndex = part.material;
+    mesh->mPrimitiveTypes = part.IsSurface() ? aiPrimitiveType_TRIANGLE : aiPrimitiveType_LINE;
+    mesh->mNumFaces = unsigned(part.indices.size() / part.size);
+    mesh->mFaces = new aiFace[mesh->mNumFaces];
+    for (unsigned face = 0; face < mesh->mNumFaces; ++face) {
+        mesh->mFaces[face].mNumIndices = part.size;
+        mesh->mFaces[face].mIndices = new unsigned[part.size];
+        std::copy_n(&part.indices[part.size * face], part.size, mesh->mFaces[face].mIndices);
     }
 
-    aiMesh* MakeLines()
-    {
-        std::vector<CORNER> corners;
-        for (uint32_t i = 0; i < from.lines.size(); ++i)
-            if (MaterialOf(from.lineMaterials, i / 2) == material)
-                corners.push_back({from.lines[i]});
-        return corners.empty() ? nullptr : Make(corners, 2, false);
+    mesh->mNumVertices = unsigned(part.vertices.size());
+    const auto fill = [&](auto*& to, int place, const auto& get) {
+        to = new std::remove_reference_t<decltype(*to)>[part.vertices.size()];
+        std::ranges::transform(part.vertices, to,
+                               [&](const CORNER& vertex) { return get(vertex[place]); });
+    };
+    fill(mesh->mVertices, CORNER_POINT,
+         [&](uint32_t i) { return Vector(from.points.elements[i]); });
+    if (part.IsSurface() && !from.normals.elements.empty())
+        fill(mesh->mNormals, CORNER_NORMAL,
+             [&](uint32_t i) { return Vector(from.normals.elements[i]); });
+    if (part.IsSurface() && !from.colors.elements.empty())
+        fill(mesh->mColors[0], CORNER_COLOR, [&](uint32_t i) {
+            const MODELCOLOR& color = from.colors.elements[i];
+            return aiColor4D(color.color.x, color.color.y, color.color.z, color.alpha);
+        });
+    for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n) {
+        mesh->mNumUVComponents[n] = 2;
+        fill(mesh->mTextureCoords[n], int(CORNER_TEXTURE + n), [&](uint32_t i) {
+            const POINT2D& point = from.textures[n].elements[i];
+            return aiVector3D(point.x, point.y, 0);
+        });
     }
-
-private:
-    static constexpr size_t MOSTTEXTURES = 3;
-    enum : int { POINT, NORMAL, COLOR, TEXTURE };
-    using CORNER = std::array<uint32_t, TEXTURE + MOSTTEXTURES>;
-
-    static uint32_t MaterialOf(std::span<const uint32_t> materials, uint32_t element)
-    {
-        return materials[materials.size() == 1 ? 0 : element];
-    }
-
-    CORNER GetCorner(uint32_t i) const
-    {
-        const auto get = [i](const auto& channel) {
-            return channel.corners.empty() ? 0 : channel.corners[i];
-        };
-        CORNER corner = {get(from.points), get(from.normals), get(from.colors)};
-        for (size_t n = 0; n < CountTextures(); ++n)
-            corner[TEXTURE + n] = get(from.textures[n]);
-        return corner;
-    }
-
-    size_t CountTextures() const { return std::min(from.textures.size(), MOSTTEXTURES); }
-
-    aiMesh* Make(const std::vector<CORNER>& corners, uint32_t size, bool isSurface) const
-    {
-        const e3_NUMBERING vertices = e3Number(corners.data(), uint32_t(corners.size()));
-        auto* const mesh = new aiMesh;
-        mesh->mName.Set(std::string(from.name));
-        mesh->mMaterialIndex = material;
-        mesh->mPrimitiveTypes = isSurface ? aiPrimitiveType_TRIANGLE : aiPrimitiveType_LINE;
-        mesh->mNumFaces = unsigned(corners.size() / size);
-        mesh->mFaces = new aiFace[mesh->mNumFaces];
-        for (unsigned face = 0; face < mesh->mNumFaces; ++face) {
-            mesh->mFaces[face].mNumIndices = size;
-            mesh->mFaces[face].mIndices = new unsigned[size];
-            std::copy_n(&vertices.numbers[size * face], size, mesh->mFaces[face].mIndices);
-        }
-
-        mesh->mNumVertices = unsigned(vertices.firsts.size());
-        const auto fill = [&](auto*& to, int part, const auto& get) {
-            to = new std::remove_reference_t<decltype(*to)>[mesh->mNumVertices];
-            for (unsigned i = 0; i < mesh->mNumVertices; ++i)
-                to[i] = get(corners[vertices.firsts[i]][part]);
-        };
-        fill(mesh->mVertices, POINT, [&](uint32_t i) { return Vector(from.points.elements[i]); });
-        if (isSurface && !from.normals.elements.empty())
-            fill(mesh->mNormals, NORMAL,
-                 [&](uint32_t i) { return Vector(from.normals.elements[i]); });
-        if (isSurface && !from.colors.elements.empty())
-            fill(mesh->mColors[0], COLOR, [&](uint32_t i) {
-                const MODELCOLOR& color = from.colors.elements[i];
-                return aiColor4D(color.color.x, color.color.y, color.color.z, color.alpha);
-            });
-        for (size_t n = 0; isSurface && n < CountTextures(); ++n) {
-            mesh->mNumUVComponents[n] = 2;
-            fill(mesh->mTextureCoords[n], int(TEXTURE + n), [&](uint32_t i) {
-                const POINT2D& point = from.textures[n].elements[i];
-                return aiVector3D(point.x, point.y, 0);
-            });
-        }
-        return mesh;
-    }
-
-    const MODELMESH& from;
-    const uint32_t material;
-};
+    Give(MakeBones(from, part, nodes), mesh->mBones, mesh->mNumBones);
+    return mesh;
+}
 
 // --- Materials
 
@@ -160,10 +131,9 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool wit
         const auto* const key =
             std::ranges::find(TEXTUREKEYS, map.map, [](const auto& each) { return each.map; });
         const MODELPICTURE& picture = model.pictures[map.picture];
-        if (key == std::end(TEXTUREKEYS) || (picture.bytes.empty() && picture.name.empty()))
+        if (key == std::end(TEXTUREKEYS) || picture.name.empty())
             continue;
-        const aiString file(picture.bytes.empty() ? std::string(picture.name)
-                                                  : '*' + std::to_string(map.picture));
+        const aiString file{std::string(picture.name)};
         material->AddProperty(&file, AI_MATKEY_TEXTURE(key->type, 0));
         aiUVTransform transform;
         transform.mScaling = {map.scale.x, map.scale.y};
@@ -174,96 +144,85 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool wit
     return material;
 }
 
-aiTexture* MakeTexture(const MODELPICTURE& from)
-{
-    auto* const texture = new aiTexture;
-    texture->mWidth = unsigned(from.bytes.size());
-    texture->pcData = new aiTexel[from.bytes.size() / sizeof(aiTexel) + 1];
-    memcpy(static_cast<void*>(texture->pcData), from.bytes.data(), from.bytes.size());
-    strcpy(texture->achFormatHint, from.bytes.size() > 1 && from.bytes[1] == 'P' ? "png" : "jpg");
-    return texture;
-}
-
 // --- The scene
 
 class SCENEMAKER
 {
 public:
-    SCENEMAKER(const MODEL& model, const FORMAT& format) : model(model), format(format)
-    {
-        for (const MODELNODE& node : model.nodes)
-            names.emplace(node.name);
-    }
+    SCENEMAKER(const MODEL& model, const FORMAT& format) : model(model), format(format) {}
 
     aiScene* Make()
     {
         auto* const scene = new aiScene;
-        std::vector<aiNode*> nodes;
         for (const MODELNODE& from : model.nodes) {
             nodes.push_back(MakeNode(from));
             if (from.parent != MODEL_NONE)
                 nodes[from.parent]->addChildren(1, &nodes.back());
         }
+        for (size_t i = 0; i < nodes.size(); ++i)
+            if (model.nodes[i].mesh != MODEL_NONE)
+                Give(GetParts(model.nodes[i].mesh), nodes[i]->mMeshes, nodes[i]->mNumMeshes);
+        std::vector<aiAnimation*> clips;
+        if (!model.clips.empty()) // the keys of a second one would replace the first one's
+            clips.push_back(MakeClip(model.clips[0]));
         scene->mRootNode = nodes[0];
-        scene->mRootNode->mTransformation = GetRootMatrix();
         std::vector<aiMaterial*> materials;
         for (const MODELMATERIAL& material : model.materials)
             materials.push_back(MakeMaterial(
                 model, material, format.hasManyMaterials || model.materials.size() == 1));
-        std::vector<aiTexture*> textures;
-        for (const MODELPICTURE& picture : model.pictures)
-            if (!picture.bytes.empty())
-                textures.push_back(MakeTexture(picture));
         Give(meshes, scene->mMeshes, scene->mNumMeshes);
         Give(materials, scene->mMaterials, scene->mNumMaterials);
-        Give(textures, scene->mTextures, scene->mNumTextures);
         Give(cameras, scene->mCameras, scene->mNumCameras);
         Give(lights, scene->mLights, scene->mNumLights);
+        Give(clips, scene->mAnimations, scene->mNumAnimations);
         return scene;
     }
 
 private:
-    // (x, y, z) becomes (x, z, -y) where y points upwards.
-    aiMatrix4x4 GetRootMatrix() const
-    {
-        const float size = format.isInMetres && model.unit > 0 ? model.unit : 1;
-        return format.isYUp ? aiMatrix4x4(size, 0, 0, 0, 0, 0, size, 0, 0, -size, 0, 0, 0, 0, 0, 1)
-                            : aiMatrix4x4(size, 0, 0, 0, 0, size, 0, 0, 0, 0, size, 0, 0, 0, 0, 1);
-    }
-
     aiNode* MakeNode(const MODELNODE& from)
     {
         auto* const node = new aiNode{std::string(from.name)};
-        for (int row = 0; row < 4; ++row)
-            for (int column = 0; column < 3; ++column)
-                node->mTransformation[column][row] = float(from.matrix.m[row][column]);
-        if (from.mesh != MODEL_NONE) {
-            const std::vector<unsigned>& parts = GetParts(from.mesh);
-            node->mNumMeshes = unsigned(parts.size());
-            node->mMeshes = new unsigned[parts.size()];
-            std::ranges::copy(parts, node->mMeshes);
-        }
+        node->mTransformation = ToColumns(from.matrix);
         if (format.hasViews && from.camera != MODEL_NONE) {
-            NameView(node, "camera");
             cameras.push_back(MakeCamera(model.cameras[from.camera]));
             cameras.back()->mName = node->mName;
         }
         if (format.hasViews && from.light != MODEL_NONE) {
-            NameView(node, "light");
             lights.push_back(MakeLight(model.lights[from.light]));
             lights.back()->mName = node->mName;
         }
         return node;
     }
 
-    // Cameras and lights find their nodes by name, so no other may have it.
-    void NameView(aiNode* node, const std::string& kind)
+    aiAnimation* MakeClip(const MODELCLIP& from)
     {
-        std::string name = node->mName.C_Str();
-        for (int number = 1; name.empty() || names.count(name) > 1; ++number)
-            if (const std::string next = kind + std::to_string(number); !names.contains(next))
-                names.insert(name = next);
-        node->mName.Set(name);
+        auto* const clip = new aiAnimation;
+        clip->mName.Set(std::string(from.name));
+        clip->mDuration = from.duration;
+        clip->mTicksPerSecond = 1; // Collada's writer knows no other rate
+        std::vector<aiNodeAnim*> channels;
+        for (const MODELTRACKS& tracks : from.tracks) {
+            auto* const channel = channels.emplace_back(new aiNodeAnim);
+            channel->mNodeName = nodes[tracks.node]->mName;
+            GiveKeys(tracks.positions, channel->mPositionKeys, channel->mNumPositionKeys);
+            GiveKeys(tracks.rotations, channel->mRotationKeys, channel->mNumRotationKeys);
+            GiveKeys(tracks.scales, channel->mScalingKeys, channel->mNumScalingKeys);
+        }
+        Give(channels, clip->mChannels, clip->mNumChannels);
+        return clip;
+    }
+
+    template<class Key>
+    static void GiveKeys(std::span<const MODELKEY> keys, Key*& to, unsigned& count)
+    {
+        count = unsigned(keys.size());
+        to = new Key[keys.size()];
+        std::ranges::transform(keys, to, [](const MODELKEY& key) {
+            if constexpr (std::is_same_v<Key, aiQuatKey>) // which turns the other way round
+                return Key(key.time, {key.w, -key.x, -key.y, -key.z});
+            else
+                return Key(key.time, {key.x, key.y, key.z});
+        });
     }
 
     static aiCamera* MakeCamera(const MODELCAMERA& from)
@@ -296,35 +255,86 @@ private:
     {
         parts.resize(model.meshes.size());
         std::vector<unsigned>& result = parts[number];
-        const MODELMESH& from = model.meshes[number];
-        std::set<uint32_t> materials;
-        if (result.empty()) {
-            materials.insert(from.materials.begin(), from.materials.end());
-            materials.insert(from.lineMaterials.begin(), from.lineMaterials.end());
-        }
-        for (const uint32_t material : materials) {
-            MESHES maker(from, material);
-            for (aiMesh* const mesh : {maker.MakeFaces(), maker.MakeLines()})
-                if (mesh) {
-                    result.push_back(unsigned(meshes.size()));
-                    meshes.push_back(mesh);
-                }
+        if (!result.empty())
+            return result;
+        for (const PART& part : SplitMesh(model.meshes[number])) {
+            result.push_back(unsigned(meshes.size()));
+            meshes.push_back(MakeMesh(model.meshes[number], part, nodes));
         }
         return result;
     }
 
     const MODEL& model;
     const FORMAT& format;
-    std::multiset<std::string> names;         // of all nodes
+    std::vector<aiNode*> nodes;
     std::vector<std::vector<unsigned>> parts; // of each mesh of the model
     std::vector<aiMesh*> meshes;
     std::vector<aiCamera*> cameras;
     std::vector<aiLight*> lights;
 };
 
+// (x, y, z) becomes (x, z, -y) where y points upwards.
+MATRIX3D GetRootMatrix(const FORMAT& format, float unit)
+{
+    const float size = format.isInMetres && unit > 0 ? unit : 1;
+    const float yUp[] = {size, 0, 0, 0, 0, -size, 0, size, 0, 0, 0, 0};
+    const float zUp[] = {size, 0, 0, 0, size, 0, 0, 0, size, 0, 0, 0};
+    return MATRIX3D(format.isYUp ? yUp : zUp, 12);
+}
+
+// In files, what belongs to a node finds it by name, so no other node may have it.
+void NameNodes(MODEL& model)
+{
+    std::multiset<std::string_view> names;
+    for (const MODELNODE& node : model.nodes)
+        names.insert(node.name);
+    int number = 0;
+    const auto name = [&](uint32_t index, const char* kind) {
+        MODELNODE& node = model.nodes[index];
+        if (!node.name.empty() && names.count(node.name) == 1)
+            return;
+        const std::string own(node.name.empty() ? kind : node.name);
+        do
+            node.name = Keep(own + std::to_string(++number));
+        while (names.contains(node.name));
+        names.insert(node.name);
+    };
+    for (const MODELMESH& mesh : model.meshes)
+        for (const MODELBONE& bone : mesh.bones)
+            name(bone.node, "bone");
+    for (const MODELCLIP& clip : model.clips) {
+        for (const MODELTRACKS& tracks : clip.tracks)
+            name(tracks.node, "node");
+        for (const MODELBLENDS& blends : clip.blends)
+            name(blends.node, "mesh");
+    }
+    for (uint32_t i = 0; i < model.nodes.size(); ++i) {
+        if (model.nodes[i].camera != MODEL_NONE)
+            name(i, "camera");
+        if (model.nodes[i].light != MODEL_NONE)
+            name(i, "light");
+    }
+}
+
+void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
+                     MODELFILES& result)
+{
+    const aiScene* const scene = SCENEMAKER(model, format).Make();
+    auto& exporter = *new Assimp::Exporter; // has the files
+    Assimp::ExportProperties properties;
+    properties.SetPropertyString(AI_CONFIG_EXPORT_BLOB_NAME, name);
+    const aiExportDataBlob* file = exporter.ExportToBlob(scene, format.id, 0, &properties);
+    if (!file)
+        result.error = exporter.GetErrorString();
+    for (; file; file = file->next)
+        result.files.push_back({{file->name.data, file->name.length},
+                                {},
+                                {static_cast<const char*>(file->data), file->size}});
+}
+
 } // namespace
 
-MODELFILES ExportModel(const MODEL& model, const std::string& name)
+MODELFILES ExportModel(MODEL model, const std::string& name)
 {
     MODELFILES result;
     const auto* const format = std::ranges::find(
@@ -333,20 +343,17 @@ MODELFILES ExportModel(const MODEL& model, const std::string& name)
         result.error = "nothing can be written";
         return result;
     }
-    const aiScene* const scene = SCENEMAKER(model, *format).Make();
-    if (!scene->mNumMeshes) {
+    if (std::ranges::all_of(model.meshes, [](const MODELMESH& mesh) {
+            return mesh.points.corners.empty() && mesh.lines.empty();
+        })) {
         result.error = "there are no faces and no lines";
         return result;
     }
-    auto& exporter = *new Assimp::Exporter; // has the files
-    Assimp::ExportProperties properties;
-    properties.SetPropertyString(AI_CONFIG_EXPORT_BLOB_NAME, name);
-    const aiExportDataBlob* file = exporter.ExportToBlob(scene, format->id, 0, &properties);
-    if (!file)
-        result.error = exporter.GetErrorString();
-    for (; file; file = file->next)
-        result.files.push_back({{file->name.data, file->name.length},
-                                {},
-                                {static_cast<const char*>(file->data), file->size}});
+    model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
+    NameNodes(model);
+    if (format->id)
+        WriteWithAssimp(model, *format, name, result);
+    else
+        result.files.push_back({{}, {}, Keep(WriteGltf(model))});
     return result;
 }

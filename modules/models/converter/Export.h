@@ -1,4 +1,4 @@
-// From the records of Model.h to files that Assimp writes.
+// From the records of Model.h to files.
 #pragma once
 
 #include <string>
@@ -6,4 +6,4 @@
 #include "Model.h"
 
 // The name's ending tells the format.
-MODELFILES ExportModel(const MODEL& model, const std::string& name);
+MODELFILES ExportModel(MODEL model, const std::string& name);

@@ -10,9 +10,6 @@
 
 class ModelFiles;
 
-// Points are columns there and rows here.
-MATRIX3D ToRows(const aiMatrix4x4& from);
-
 struct IMPORTER {
     const aiScene& scene;
     const ModelFiles& files;

@@ -8,6 +8,7 @@
 
 #include "Faces.h"
 #include "Foundation/E3GCWorkers.h"
+#include "Matrix.h"
 #include "Mesh/E3GCNumbering.h"
 
 namespace

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Graph/E3GCLight.h"
+#include "Matrix.h"
 
 namespace
 {
@@ -92,15 +93,6 @@ void FindBones(MODEL& model)
 }
 
 } // namespace
-
-MATRIX3D ToRows(const aiMatrix4x4& from)
-{
-    MATRIX3D matrix;
-    for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 3; ++column)
-            matrix.m[row][column] = from[column][row];
-    return matrix;
-}
 
 bool IMPORTER::IsYUp() const
 {

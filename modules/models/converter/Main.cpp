@@ -177,7 +177,7 @@ MODELFILES Write(const std::string& name)
     MODEL model;
     ModelReader reader(MapModel());
     model.Pass(reader);
-    return ExportModel(model, name);
+    return ExportModel(std::move(model), name);
 }
 
 // The end needs no cleaning up, and the host waits for it.

@@ -1,0 +1,521 @@
+#include "Gltf.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <numbers>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "Graph/E3GCLight.h"
+#include "Graph/E3GCMaterial.h"
+#include "Matrix.h"
+#include "Vertices.h"
+
+namespace
+{
+
+// --- JSON
+
+using FIELDS = std::vector<std::pair<const char*, std::string>>; // empty ones are left out
+
+std::string Number(uint32_t value) { return std::to_string(value); }
+
+std::string Number(float value)
+{
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), std::isfinite(value) ? value : 0).ptr};
+}
+
+std::string Text(std::string_view text)
+{
+    std::string quoted = "\"";
+    for (const char letter : text) {
+        if (letter == '"' || letter == '\\')
+            quoted += '\\';
+        quoted += uint8_t(letter) < ' ' ? ' ' : letter;
+    }
+    return quoted + '"';
+}
+
+std::string Array(const std::vector<std::string>& items)
+{
+    std::string text;
+    for (const std::string& item : items)
+        text += (text.empty() ? "[" : ",") + item;
+    return text.empty() ? text : text + ']';
+}
+
+std::string Object(const FIELDS& fields)
+{
+    std::string text = "{";
+    for (const auto& [name, value] : fields)
+        if (!value.empty())
+            text += (text.size() > 1 ? ",\"" : "\"") + std::string(name) + "\":" + value;
+    return text + '}';
+}
+
+template<class Numbers> std::string List(const Numbers& numbers)
+{
+    std::vector<std::string> items;
+    for (const auto number : numbers)
+        items.push_back(Number(number));
+    return Array(items);
+}
+
+std::string Color(const POINT3D& color)
+{
+    return List(std::array{std::clamp(color.x, 0.f, 1.f), std::clamp(color.y, 0.f, 1.f),
+                           std::clamp(color.z, 0.f, 1.f)});
+}
+
+// --- The file
+
+template<size_t Size> using ROW = std::array<float, Size>;
+
+ROW<3> Row(const POINT3D& p) { return {p.x, p.y, p.z}; }
+
+// The numbers of a matrix lie as here, because points are columns there.
+ROW<16> Row(const MATRIX3D& matrix)
+{
+    ROW<16> row;
+    for (int i = 0; i < 16; ++i)
+        row[i] = float(matrix.m[i / 4][i % 4]);
+    return row;
+}
+
+class GLTF
+{
+public:
+    explicit GLTF(const MODEL& model) : model(model) {}
+
+    std::string Write();
+
+private:
+    enum COMPONENT : int { WORDS = 5123, LONGS = 5125, FLOATS = 5126 };
+
+    std::string AddView(const void* data, size_t size);
+    std::string AddAccessor(const void* data, size_t size, COMPONENT type, size_t count,
+                            size_t width, const FIELDS& limits = {});
+    template<size_t Size> std::string AddRows(const std::vector<ROW<Size>>& rows);
+
+    std::string AddTexture(const MODELMATERIAL& from, int map);
+    void AddMaterial(const MODELMATERIAL& from);
+    std::string AddVertices(const PART& part, int place, const auto& channel, const auto& get);
+    std::string AddAttributes(const MODELMESH& from, const PART& part);
+    std::string AddShapes(const MODELMESH& from, const PART& part);
+    void AddMesh(const MODELMESH& from);
+    void AddWeights(FIELDS& attributes, const MODELMESH& from, const PART& part);
+    std::string AddSkin(const MODELMESH& from);
+    void AddCamera(const MODELCAMERA& from);
+    void AddLight(const MODELLIGHT& from);
+    void AddNodes();
+    void AddClip(const MODELCLIP& from);
+
+    const MODEL& model;
+    std::string bytes;
+    std::vector<std::string> views, accessors, images, samplers, textures, materials, meshes, skins,
+        cameras, lights, nodes, clips;
+    std::set<std::string> extensions;
+    std::map<uint32_t, std::string> imageNumbers;     // by picture
+    std::vector<FIELDS> meshFields;                   // of the nodes that have the mesh
+    std::map<std::vector<ROW<1>>, std::string> times; // mostly all keys have the same
+};
+
+std::string GLTF::AddView(const void* data, size_t size)
+{
+    views.push_back(Object({{"buffer", "0"},
+                            {"byteOffset", std::to_string(bytes.size())},
+                            {"byteLength", std::to_string(size)}}));
+    bytes.append(static_cast<const char*>(data), size);
+    bytes.resize(bytes.size() + -bytes.size() % 4);
+    return std::to_string(views.size() - 1);
+}
+
+std::string GLTF::AddAccessor(const void* data, size_t size, COMPONENT type, size_t count,
+                              size_t width, const FIELDS& limits)
+{
+    FIELDS fields = {{"bufferView", AddView(data, size)},
+                     {"componentType", std::to_string(type)},
+                     {"count", std::to_string(count)},
+                     {"type", width == 1    ? "\"SCALAR\""
+                              : width == 16 ? "\"MAT4\""
+                                            : "\"VEC" + std::to_string(width) + '"'}};
+    fields.insert(fields.end(), limits.begin(), limits.end());
+    accessors.push_back(Object(fields));
+    return std::to_string(accessors.size() - 1);
+}
+
+template<size_t Size> std::string GLTF::AddRows(const std::vector<ROW<Size>>& rows)
+{
+    ROW<Size> least = rows.at(0), most = rows[0];
+    for (const ROW<Size>& row : rows)
+        for (size_t i = 0; i < Size; ++i) {
+            least[i] = std::min(least[i], row[i]);
+            most[i] = std::max(most[i], row[i]);
+        }
+    return AddAccessor(rows.data(), rows.size() * sizeof rows[0], FLOATS, rows.size(), Size,
+                       {{"min", List(least)}, {"max", List(most)}});
+}
+
+// --- Materials
+
+// A use of the material's picture of this kind; empty when it has none.
+std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind)
+{
+    constexpr const char *CLAMP = "33071", *REPEAT = "10497";
+    const auto map = std::ranges::find(from.maps, kind, &MODELMAP::map);
+    if (map == from.maps.end() || model.pictures[map->picture].bytes.empty())
+        return {};
+    const MODELPICTURE& picture = model.pictures[map->picture];
+    const auto [image, isNew] = imageNumbers.try_emplace(map->picture);
+    if (isNew) {
+        image->second = std::to_string(images.size());
+        const bool isPng = picture.bytes.size() > 1 && picture.bytes[1] == 'P';
+        images.push_back(
+            Object({{"bufferView", AddView(picture.bytes.data(), picture.bytes.size())},
+                    {"mimeType", isPng ? "\"image/png\"" : "\"image/jpeg\""}}));
+    }
+    samplers.push_back(Object({{"wrapS", map->flags & MAPFLAG_CLAMPU ? CLAMP : REPEAT},
+                               {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
+    textures.push_back(
+        Object({{"source", image->second}, {"sampler", std::to_string(samplers.size() - 1)}}));
+    std::string transform;
+    if (map->scale != POINT2D(1, 1) || map->offset != POINT2D()) {
+        const float x = map->offset.x * map->scale.x, y = map->offset.y * map->scale.y;
+        transform = Object({{"scale", List(std::array{map->scale.x, map->scale.y})},
+                            {"offset", List(std::array{x, 1 - map->scale.y - y})}});
+        transform = Object({{"KHR_texture_transform", transform}});
+        extensions.insert("\"KHR_texture_transform\"");
+    }
+    return Object({{"index", std::to_string(textures.size() - 1)}, {"extensions", transform}});
+}
+
+void GLTF::AddMaterial(const MODELMATERIAL& from)
+{
+    const auto get = [&](int parameter, const POINT3D& usual) {
+        const auto value = std::ranges::find(from.values, parameter, &MODELVALUE::parameter);
+        return value == from.values.end() ? usual : value->value;
+    };
+    const POINT3D diffuse = get(e3_PARAM_DIFFUSE, {1, 1, 1});
+    const float opacity = get(e3_PARAM_MATERIALOPACITY, {1, 0, 0}).x;
+
+    // Small highlights belong to smooth surfaces, and dark ones to rough surfaces.
+    constexpr float SMOOTHEST = 1000;
+    const POINT3D specular = get(e3_PARAM_SPECULAR, {});
+    const float strength = get(e3_PARAM_SPECULARSTRENGTH, {1, 0, 0}).x *
+                           std::max({specular.x, specular.y, specular.z});
+    const float smoothness =
+        strength * std::sqrt(std::max(get(e3_PARAM_PHONG, {}).x, 0.f) / SMOOTHEST);
+    const std::string surface =
+        Object({{"baseColorFactor", List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity})},
+                {"baseColorTexture", AddTexture(from, MAP_DIFFUSE)},
+                {"metallicFactor", "0"},
+                {"roughnessFactor", Number(1 - std::clamp(smoothness, 0.f, 1.f))}});
+    materials.push_back(
+        Object({{"name", Text(from.name)},
+                {"pbrMetallicRoughness", surface},
+                {"emissiveFactor", Color(get(e3_PARAM_EMISSIVE, {}))},
+                {"emissiveTexture", AddTexture(from, MAP_EMISSION)},
+                {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""}}));
+}
+
+// --- Meshes
+
+// An element of the channel for each vertex of the part, as get makes it from the mesh's.
+std::string GLTF::AddVertices(const PART& part, int place, const auto& channel, const auto& get)
+{
+    std::vector<decltype(get(channel[0]))> rows;
+    rows.reserve(part.vertices.size());
+    for (const CORNER& vertex : part.vertices)
+        rows.push_back(get(channel[vertex[place]]));
+    return AddRows(rows);
+}
+
+std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part)
+{
+    constexpr const char* TEXTURES[] = {"TEXCOORD_0", "TEXCOORD_1", "TEXCOORD_2"};
+    const auto point = [](const POINT3D& p) { return Row(p); };
+    const auto color = [](const MODELCOLOR& c) {
+        return ROW<4>{c.color.x, c.color.y, c.color.z, c.alpha};
+    };
+    const auto texture = [](const POINT2D& p) { return ROW<2>{p.x, 1 - p.y}; };
+    FIELDS fields = {{"POSITION", AddVertices(part, CORNER_POINT, from.points.elements, point)}};
+    if (part.IsSurface() && !from.normals.elements.empty())
+        fields.emplace_back("NORMAL",
+                            AddVertices(part, CORNER_NORMAL, from.normals.elements, point));
+    if (part.IsSurface() && !from.colors.elements.empty())
+        fields.emplace_back("COLOR_0",
+                            AddVertices(part, CORNER_COLOR, from.colors.elements, color));
+    for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n)
+        fields.emplace_back(TEXTURES[n], AddVertices(part, int(CORNER_TEXTURE + n),
+                                                     from.textures[n].elements, texture));
+    AddWeights(fields, from, part);
+    return Object(fields);
+}
+
+std::string GLTF::AddShapes(const MODELMESH& from, const PART& part)
+{
+    std::vector<std::string> shapes;
+    for (const MODELSHAPE& shape : from.shapes) {
+        std::vector<POINT3D> ways(shape.points.begin(), shape.points.end());
+        for (size_t i = 0; i < ways.size(); ++i)
+            ways[i] -= from.points.elements[i];
+        shapes.push_back(Object({{"POSITION", AddVertices(part, CORNER_POINT, ways,
+                                                          [](const auto& p) { return Row(p); })}}));
+    }
+    return Array(shapes);
+}
+
+void GLTF::AddMesh(const MODELMESH& from)
+{
+    std::vector<std::string> primitives;
+    for (const PART& part : SplitMesh(from))
+        primitives.push_back(Object(
+            {{"attributes", AddAttributes(from, part)},
+             {"targets", AddShapes(from, part)},
+             {"indices", AddAccessor(part.indices.data(), part.indices.size() * sizeof(uint32_t),
+                                     LONGS, part.indices.size(), 1)},
+             {"material", std::to_string(part.material)},
+             {"mode", part.IsSurface() ? "4" : "1"}}));
+    FIELDS& fields = meshFields.emplace_back();
+    if (primitives.empty())
+        return;
+    fields = {{"mesh", std::to_string(meshes.size())}};
+    meshes.push_back(Object({{"name", Text(from.name)}, {"primitives", Array(primitives)}}));
+    if (!from.bones.empty())
+        fields.emplace_back("skin", AddSkin(from));
+}
+
+// A vertex has its bones in groups of four, the strongest first: many programs read one group.
+void GLTF::AddWeights(FIELDS& attributes, const MODELMESH& from, const PART& part)
+{
+    constexpr size_t GROUP = 4;
+    constexpr const char* NAMES[][2] = {{"JOINTS_0", "WEIGHTS_0"},
+                                        {"JOINTS_1", "WEIGHTS_1"},
+                                        {"JOINTS_2", "WEIGHTS_2"},
+                                        {"JOINTS_3", "WEIGHTS_3"}};
+    using INFLUENCES = std::vector<std::pair<float, uint16_t>>;
+    std::vector<INFLUENCES> points(from.bones.empty() ? 0 : from.points.elements.size());
+    for (size_t bone = 0; bone < from.bones.size(); ++bone)
+        for (const MODELWEIGHT& weight : from.bones[bone].weights)
+            if (weight.weight > 0)
+                points[weight.point].emplace_back(weight.weight, uint16_t(bone));
+    size_t most = 0;
+    for (INFLUENCES& influences : points) {
+        std::ranges::sort(influences, std::greater());
+        influences.resize(std::min(influences.size(), std::size(NAMES) * GROUP));
+        most = std::max(most, influences.size());
+        float sum = 0;
+        for (const auto& [weight, bone] : influences)
+            sum += weight;
+        for (auto& [weight, bone] : influences)
+            weight /= sum;
+    }
+    for (size_t first = 0; first < most; first += GROUP) {
+        std::vector<std::array<uint16_t, GROUP>> joints(part.vertices.size());
+        std::vector<ROW<GROUP>> weights(part.vertices.size());
+        for (size_t vertex = 0; vertex < part.vertices.size(); ++vertex) {
+            const INFLUENCES& influences = points[part.vertices[vertex][CORNER_POINT]];
+            for (size_t i = first; i < std::min(first + GROUP, influences.size()); ++i)
+                std::tie(weights[vertex][i - first], joints[vertex][i - first]) = influences[i];
+        }
+        const auto& [joint, weight] = NAMES[first / GROUP];
+        attributes.emplace_back(joint, AddAccessor(joints.data(), joints.size() * sizeof joints[0],
+                                                   WORDS, joints.size(), GROUP));
+        attributes.emplace_back(weight, AddRows(weights));
+    }
+}
+
+std::string GLTF::AddSkin(const MODELMESH& from)
+{
+    std::vector<ROW<16>> matrices;
+    std::vector<uint32_t> joints;
+    for (const MODELBONE& bone : from.bones) {
+        matrices.push_back(Row(bone.toBone));
+        joints.push_back(bone.node);
+    }
+    skins.push_back(Object({{"inverseBindMatrices", AddRows(matrices)}, {"joints", List(joints)}}));
+    return std::to_string(skins.size() - 1);
+}
+
+// --- Nodes
+
+void GLTF::AddCamera(const MODELCAMERA& from)
+{
+    constexpr const char *NEAREST = "0.01", *FARTHEST = "100000"; // the engine finds them itself
+    const float aspect = from.aspect > 0 ? from.aspect : 1;
+    if (from.zoom > 0) {
+        const std::string lens = Object({{"xmag", Number(1 / from.zoom)},
+                                         {"ymag", Number(1 / from.zoom / aspect)},
+                                         {"znear", NEAREST},
+                                         {"zfar", FARTHEST}});
+        cameras.push_back(Object({{"type", "\"orthographic\""}, {"orthographic", lens}}));
+        return;
+    }
+    const float height = 2 * std::atan(std::tan(from.fov / 2) / aspect);
+    const std::string lens =
+        Object({{"yfov", Number(height)}, {"aspectRatio", Number(aspect)}, {"znear", NEAREST}});
+    cameras.push_back(Object({{"type", "\"perspective\""}, {"perspective", lens}}));
+}
+
+void GLTF::AddLight(const MODELLIGHT& from)
+{
+    const float outer = std::clamp(from.outerCone, 0.01f, std::numbers::pi_v<float> / 2);
+    const float inner = std::clamp(from.innerCone, 0.f, outer * 0.99f);
+    const bool isSpot = from.type == LIGHT_SPOT;
+    const std::string cone =
+        Object({{"innerConeAngle", Number(inner)}, {"outerConeAngle", Number(outer)}});
+    lights.push_back(Object({{"type", isSpot                     ? "\"spot\""
+                                      : from.type == LIGHT_POINT ? "\"point\""
+                                                                 : "\"directional\""},
+                             {"color", Color(from.color)},
+                             {"spot", isSpot ? cone : ""}}));
+}
+
+void GLTF::AddNodes()
+{
+    std::vector<std::vector<uint32_t>> children(model.nodes.size());
+    for (uint32_t i = 1; i < model.nodes.size(); ++i)
+        children[model.nodes[i].parent].push_back(i);
+    std::set<uint32_t> moving; // these may have no matrix
+    for (const MODELCLIP& clip : model.clips)
+        for (const MODELTRACKS& tracks : clip.tracks)
+            moving.insert(tracks.node);
+
+    for (uint32_t i = 0; i < model.nodes.size(); ++i) {
+        const MODELNODE& from = model.nodes[i];
+        FIELDS fields = {{"name", Text(from.name)}, {"children", List(children[i])}};
+        if (from.mesh != MODEL_NONE)
+            fields.insert(fields.end(), meshFields[from.mesh].begin(), meshFields[from.mesh].end());
+        if (from.camera != MODEL_NONE)
+            fields.emplace_back("camera", Number(from.camera));
+        if (from.light != MODEL_NONE) {
+            const std::string light = Object({{"light", Number(from.light)}});
+            fields.emplace_back("extensions", Object({{"KHR_lights_punctual", light}}));
+        }
+        if (moving.contains(i)) {
+            aiVector3D scale, position;
+            aiQuaternion turn;
+            ToColumns(from.matrix).Decompose(scale, turn, position);
+            fields.emplace_back("translation",
+                                List(std::array{position.x, position.y, position.z}));
+            fields.emplace_back("rotation", List(std::array{turn.x, turn.y, turn.z, turn.w}));
+            fields.emplace_back("scale", List(std::array{scale.x, scale.y, scale.z}));
+        } else {
+            fields.emplace_back("matrix", List(Row(from.matrix)));
+        }
+        nodes.push_back(Object(fields));
+    }
+}
+
+// --- Clips
+
+void GLTF::AddClip(const MODELCLIP& from)
+{
+    std::vector<std::string> channels, tracks;
+    const auto add = [&](uint32_t node, const char* path, const std::vector<ROW<1>>& keys,
+                         const std::string& values) {
+        const auto [input, isNew] = times.try_emplace(keys);
+        if (isNew)
+            input->second = AddRows(keys);
+        channels.push_back(
+            Object({{"sampler", std::to_string(tracks.size())},
+                    {"target", Object({{"node", std::to_string(node)}, {"path", Text(path)}})}}));
+        tracks.push_back(Object({{"input", input->second}, {"output", values}}));
+    };
+    const auto addKeys = [&](uint32_t node, const char* path, std::span<const MODELKEY> keys,
+                             const auto& get) {
+        std::vector<ROW<1>> when;
+        std::vector<decltype(get(keys[0]))> values;
+        for (const MODELKEY& key : keys) {
+            when.push_back({key.time});
+            values.push_back(get(key));
+        }
+        if (!keys.empty())
+            add(node, path, when, AddRows(values));
+    };
+    const auto place = [](const MODELKEY& key) { return ROW<3>{key.x, key.y, key.z}; };
+    const auto turn = [](const MODELKEY& key) { // the other way round
+        return ROW<4>{-key.x, -key.y, -key.z, key.w};
+    };
+    for (const MODELTRACKS& each : from.tracks) {
+        addKeys(each.node, "translation", each.positions, place);
+        addKeys(each.node, "rotation", each.rotations, turn);
+        addKeys(each.node, "scale", each.scales, place);
+    }
+    for (const MODELBLENDS& blends : from.blends) {
+        std::vector<ROW<1>> when, weights;
+        for (const float time : blends.times)
+            when.push_back({time});
+        for (const float weight : blends.weights)
+            weights.push_back({weight});
+        if (!weights.empty())
+            add(blends.node, "weights", when, AddRows(weights));
+    }
+    clips.push_back(Object(
+        {{"name", Text(from.name)}, {"channels", Array(channels)}, {"samplers", Array(tracks)}}));
+}
+
+// --- All together
+
+std::string GLTF::Write()
+{
+    for (const MODELMATERIAL& material : model.materials)
+        AddMaterial(material);
+    for (const MODELMESH& mesh : model.meshes)
+        AddMesh(mesh);
+    for (const MODELCAMERA& camera : model.cameras)
+        AddCamera(camera);
+    for (const MODELLIGHT& light : model.lights)
+        AddLight(light);
+    AddNodes();
+    for (const MODELCLIP& clip : model.clips)
+        AddClip(clip);
+
+    std::string lightList;
+    if (!lights.empty()) {
+        lightList = Object({{"KHR_lights_punctual", Object({{"lights", Array(lights)}})}});
+        extensions.insert("\"KHR_lights_punctual\"");
+    }
+    const std::string size = Object({{"byteLength", std::to_string(bytes.size())}});
+    std::string json = Object({{"asset", R"({"version":"2.0"})"},
+                               {"extensionsUsed", Array({extensions.begin(), extensions.end()})},
+                               {"extensions", lightList},
+                               {"scene", "0"},
+                               {"scenes", R"([{"nodes":[0]}])"},
+                               {"nodes", Array(nodes)},
+                               {"meshes", Array(meshes)},
+                               {"skins", Array(skins)},
+                               {"animations", Array(clips)},
+                               {"cameras", Array(cameras)},
+                               {"materials", Array(materials)},
+                               {"textures", Array(textures)},
+                               {"samplers", Array(samplers)},
+                               {"images", Array(images)},
+                               {"accessors", Array(accessors)},
+                               {"bufferViews", Array(views)},
+                               {"buffers", Array({size})}});
+    json.resize(json.size() + -json.size() % 4, ' ');
+
+    // Its words are least significant byte first, like this processor's.
+    std::string file;
+    const auto addWords = [&](std::initializer_list<uint32_t> words) {
+        file.append(reinterpret_cast<const char*>(words.begin()), words.size() * sizeof(uint32_t));
+    };
+    constexpr uint32_t MARK = 0x46546C67, JSON = 0x4E4F534A, BINARY = 0x004E4942;
+    constexpr size_t HEADERS = 28;
+    addWords(
+        {MARK, 2, uint32_t(HEADERS + json.size() + bytes.size()), uint32_t(json.size()), JSON});
+    file += json;
+    addWords({uint32_t(bytes.size()), BINARY});
+    return file += bytes;
+}
+
+} // namespace
+
+std::string WriteGltf(const MODEL& model) { return GLTF(model).Write(); }

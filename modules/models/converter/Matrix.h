@@ -1,0 +1,24 @@
+// Matrices on their way from Assimp and to it: points are columns there and rows here.
+#pragma once
+
+#include <assimp/types.h>
+
+#include "Math/E3GCMatrix3d.h"
+
+inline MATRIX3D ToRows(const aiMatrix4x4& from)
+{
+    MATRIX3D matrix;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column)
+            matrix.m[row][column] = from[column][row];
+    return matrix;
+}
+
+inline aiMatrix4x4 ToColumns(const MATRIX3D& from)
+{
+    aiMatrix4x4 matrix;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column)
+            matrix[column][row] = float(from.m[row][column]);
+    return matrix;
+}

@@ -1,0 +1,55 @@
+#include "Vertices.h"
+
+#include <map>
+#include <span>
+
+#include "Mesh/E3GCNumbering.h"
+
+namespace
+{
+
+using CORNERS = std::map<uint32_t, std::vector<CORNER>>; // by material
+
+uint32_t MaterialOf(std::span<const uint32_t> materials, size_t element)
+{
+    return materials[materials.size() == 1 ? 0 : element];
+}
+
+CORNER GetCorner(const MODELMESH& mesh, size_t i)
+{
+    const auto get = [i](const auto& channel) {
+        return channel.corners.empty() ? 0 : channel.corners[i];
+    };
+    CORNER corner = {get(mesh.points), get(mesh.normals), get(mesh.colors)};
+    for (size_t n = 0; n < CountTextures(mesh); ++n)
+        corner[CORNER_TEXTURE + n] = get(mesh.textures[n]);
+    return corner;
+}
+
+void AddParts(std::vector<PART>& parts, const CORNERS& corners, uint32_t size)
+{
+    for (const auto& [material, list] : corners) {
+        const e3_NUMBERING numbering = e3Number(list.data(), uint32_t(list.size()));
+        PART& part = parts.emplace_back();
+        part.material = material;
+        part.size = size;
+        for (const uint32_t first : numbering.firsts)
+            part.vertices.push_back(list[first]);
+        part.indices.assign(numbering.numbers.begin(), numbering.numbers.end());
+    }
+}
+
+} // namespace
+
+std::vector<PART> SplitMesh(const MODELMESH& mesh)
+{
+    CORNERS faces, lines;
+    for (size_t i = 0; i < mesh.points.corners.size(); ++i)
+        faces[MaterialOf(mesh.materials, i / 3)].push_back(GetCorner(mesh, i));
+    for (size_t i = 0; i < mesh.lines.size(); ++i)
+        lines[MaterialOf(mesh.lineMaterials, i / 2)].push_back({mesh.lines[i]});
+    std::vector<PART> parts;
+    AddParts(parts, faces, 3);
+    AddParts(parts, lines, 2);
+    return parts;
+}

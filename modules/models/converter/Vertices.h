@@ -1,0 +1,30 @@
+// The meshes of most formats have one vertex for all that a corner of a face has, and one material.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "Model.h"
+
+constexpr size_t MOSTTEXTURES = 3;
+
+// What a corner has, by its place in the channels of the mesh.
+enum : int { CORNER_POINT, CORNER_NORMAL, CORNER_COLOR, CORNER_TEXTURE };
+using CORNER = std::array<uint32_t, CORNER_TEXTURE + MOSTTEXTURES>;
+
+struct PART {
+    uint32_t material = 0;
+    uint32_t size = 3;            // of its faces; 2 for lines, whose vertices have only points
+    std::vector<CORNER> vertices; // all different
+    std::vector<uint32_t> indices;
+
+    bool IsSurface() const { return size == 3; }
+};
+
+// The mesh has triangles and lines.
+std::vector<PART> SplitMesh(const MODELMESH& mesh);
+
+inline size_t CountTextures(const MODELMESH& mesh)
+{
+    return mesh.textures.size() < MOSTTEXTURES ? mesh.textures.size() : MOSTTEXTURES;
+}
