@@ -54,6 +54,7 @@ constexpr E3FORMATROW FORMATS[] = {
     {Id(25), L"MilkShape 3D", L"ms3d", "#signature { \"MS3D000000\" }"},
     {Id(26), L"Blitz3D", L"b3d", "#signature { \"BB3D\" }"},
     {Id(27), L"Open Game Engine Exchange", L"ogex"},
+    {Id(28), L"Biovision motion", L"bvh", "#signature { \"HIERARCHY\" }"},
 };
 
 void Tell(e3_CONTEXT* context, const std::string& text)

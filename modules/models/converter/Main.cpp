@@ -113,7 +113,7 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
 {
     importer.SetIOHandler(new ModelFiles(files));
     importer.SetProgressHandler(new Progress);
-    importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, true);
+    importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, !name.ends_with(".bvh"));
     importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false);
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
