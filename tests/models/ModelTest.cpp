@@ -151,6 +151,35 @@ TEST_F(ModelTest, MeshesBendWithTheirBones)
     EXPECT_LT((back.max - straight.max).Length(), 1e-3f);
 }
 
+// The file names four bones and has two of them.
+TEST_F(ModelTest, WhatHangsOnAMissingBoneFollowsTheOneBeforeIt)
+{
+    ASSERT_TRUE(Load(MODELS + "X/anim_test.x"));
+    const auto width = [&](float time) {
+        scene->SetTime(time, 1);
+        BOX3D box;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            if (auto* const skin = dynamic_cast<e3_SKIN*>(node->object.get())) {
+                const e3_PTR<e3_MESH> mesh(skin->EvaluateMesh(e3_CLONE_SELF, nullptr));
+                for (uint32_t i = 0; i < mesh->pointcount; ++i)
+                    box.Add(mesh->points[i]);
+            }
+        return (box.max - box.min).x + (box.max - box.min).y;
+    };
+    EXPECT_NEAR(width(0), 4, 0.5f);
+    EXPECT_GT(width(0.5f), 5);
+    EXPECT_GT(width(0.75f), 5);
+}
+
+TEST_F(ModelTest, MotionsWithoutAMeshShowTheirBones)
+{
+    ASSERT_TRUE(Load(MODELS + "BVH/Boxing_Toes.bvh"));
+    EXPECT_NEAR(scene->GetAnimEnd(), 30.68f, 0.02f);
+    BOX3D box;
+    EXPECT_TRUE(scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES));
+    EXPECT_GT((box.max - box.min).z, 150);
+}
+
 // A cube that grows thin, then wide, by two shapes.
 TEST_F(ModelTest, ShapesBlendIntoEachOther)
 {

@@ -75,21 +75,47 @@ template<class Item> std::map<std::string_view, const Item*> ByName(Item** items
     return found;
 }
 
-// Bones name their nodes. Without all of them, a mesh stays as it is.
+// A point can be in a list more than once, where vertices have become one; the first time counts.
+std::span<const MODELWEIGHT> AddWeights(std::span<const MODELWEIGHT> to,
+                                        std::span<const MODELWEIGHT> more)
+{
+    std::map<uint32_t, float> sums, added;
+    for (const MODELWEIGHT& weight : to)
+        sums.emplace(weight.point, weight.weight);
+    for (const MODELWEIGHT& weight : more)
+        added.emplace(weight.point, weight.weight);
+    for (const auto& [point, weight] : added)
+        sums[point] += weight;
+    std::vector<MODELWEIGHT> result;
+    for (const auto& [point, weight] : sums)
+        result.push_back({point, weight});
+    return Keep(std::move(result));
+}
+
+// Bones name their nodes. What hangs on a missing one follows the bone before it, or the first.
 void FindBones(MODEL& model)
 {
     std::map<std::string_view, uint32_t> nodes;
     for (uint32_t i = 0; i < model.nodes.size(); ++i)
         nodes.emplace(model.nodes[i].name, i);
-    for (MODELMESH& mesh : model.meshes)
+    for (MODELMESH& mesh : model.meshes) {
+        std::vector<MODELBONE> bones;
+        std::span<const MODELWEIGHT> early;
         for (MODELBONE& bone : mesh.bones) {
             const auto node = nodes.find(bone.name);
-            if (node == nodes.end()) {
-                mesh.bones.clear();
-                break;
+            if (node != nodes.end()) {
+                bone.node = node->second;
+                bones.push_back(bone);
+            } else {
+                std::span<const MODELWEIGHT>& weights =
+                    bones.empty() ? early : bones.back().weights;
+                weights = AddWeights(weights, bone.weights);
             }
-            bone.node = node->second;
         }
+        if (!bones.empty() && !early.empty())
+            bones[0].weights = AddWeights(bones[0].weights, early);
+        mesh.bones = std::move(bones);
+    }
 }
 
 } // namespace
