@@ -82,7 +82,8 @@ void AddKeys(e3_CONTROL* control, const MODELTRACKS& tracks, float scale)
 
 // A key has the mixture of the shapes at its time: between two keys it changes evenly, as files
 // mean.
-void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, const MODELMESH& from)
+void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, const MODELMESH& from,
+               size_t step)
 {
     auto* const control = static_cast<E3_MORPHCONTROL*>(mesh->AddController(e3_PROP_MORPH));
     e3_RANGE* const range = control ? control->AddRange(clip) : nullptr;
@@ -90,7 +91,7 @@ void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, cons
         return;
     control->ActivateRange(range); // which takes the keys
     const std::span<const POINT3D> points = from.points.elements;
-    for (size_t i = 0; i < blends.times.size(); ++i) {
+    for (size_t i = 0; i < blends.times.size(); i += step) {
         const e3_PTR<e3_VBUFFER> mixture(e3_VBUFFER::Create());
         mixture->elemsize = sizeof(POINT3D);
         mixture->flags = e3_ITEMFLAG_FLOATS;
@@ -105,6 +106,22 @@ void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, cons
                     mixed[point] += (from.shapes[shape].points[point] - points[point]) * weight;
         key->SetBuffer(mixture);
     }
+}
+
+// Each key of a mesh's shape holds all its points, and a small file can ask for any number of them.
+// Which ones are enough: 1 for all, 2 for every second one.
+size_t GetBlendStep(const MODEL& model)
+{
+    constexpr int MOSTPOINTS = 26, MOSTMIXED = 32; // powers of two
+    uint64_t points = 0, mixed = 0;
+    for (const MODELCLIP& clip : model.clips)
+        for (const MODELBLENDS& blends : clip.blends) {
+            const MODELMESH& mesh = model.meshes[model.nodes[blends.node].mesh];
+            const uint64_t size = mesh.points.elements.size();
+            points += blends.times.size() * size;
+            mixed += (blends.weights.size() - std::ranges::count(blends.weights, 0.f)) * size;
+        }
+    return std::max(points >> MOSTPOINTS, mixed >> MOSTMIXED) + 1;
 }
 
 } // namespace
@@ -155,6 +172,7 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
 {
     std::set<std::string_view> names;
     std::vector<e3_GENERIC*> moving{nodes[0]};
+    const size_t blendStep = GetBlendStep(model);
     for (const MODELCLIP& from : model.clips) {
         // Clips without a name of their own would mix their keys.
         const bool isNamed = !from.name.empty() && names.insert(from.name).second;
@@ -176,7 +194,7 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             TOBJ3D* const mesh = meshes[model.nodes[blends.node].mesh];
             if (!mesh || model.meshes[model.nodes[blends.node].mesh].shapes.empty())
                 continue;
-            AddBlends(mesh, clip, blends, model.meshes[model.nodes[blends.node].mesh]);
+            AddBlends(mesh, clip, blends, model.meshes[model.nodes[blends.node].mesh], blendStep);
             moving.push_back(mesh);
         }
     }
