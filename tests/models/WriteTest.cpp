@@ -198,6 +198,32 @@ TEST_P(WrittenModel, CurvesTurnsAndHalfHeldPointsComeBack)
     ExpectSameMoves(GetParam().keepsBones, {0, 0.25f, 1, 1.7f, 2}, 0.02f);
 }
 
+// Two triangles share a corner until a bone takes one of them away.
+TEST_P(WrittenModel, PointsThatMeetAndPartStayTwo)
+{
+    const e3_PTR<TOBJ3D> mesh =
+        MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 0}, {-1, 0, 0}, {0, -1, 0}},
+                 {{0, 1, 2}, {3, 4, 5}});
+    const e3_PTR<e3_SKIN> skin(new e3_SKIN);
+    skin->SetScene(scene);
+    skin->SetSource(0, mesh);
+    for (uint32_t i = 0; i < 2; ++i) {
+        e3_NODE* const bone = scene->CreateChild(0, nullptr, "e3_bone");
+        const MATRIX3D rest;
+        bone->SetRestMatrix(&rest);
+        for (uint32_t point = 0; point < 3; ++point)
+            skin->AddVertexWeight(3 * i + point, bone, 1);
+    }
+    skin->Fix();
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(skin);
+    PassThroughFile();
+    uint32_t points = 0;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (node->CastObject(e3_TYPE_RENDERABLE))
+            points += node->object->GetNumberOfPoints(nullptr);
+    EXPECT_EQ(points, GetParam().keepsBones ? 6u : 5u);
+}
+
 TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/simple_skin/simple_skin.gltf"));

@@ -3,7 +3,11 @@
 #include "Import.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
 #include <map>
+#include <string_view>
 #include <vector>
 
 #include "Faces.h"
@@ -99,6 +103,63 @@ struct FACES {
 
 POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
+// What bones and shapes do with each vertex, as a number; empty when there are none.
+std::vector<uint32_t> HashMoves(const PARTS& parts)
+{
+    std::vector<uint32_t> hashes;
+    const auto mix = [&](uint32_t vertex, uint64_t what, const std::array<float, 3>& how) {
+        hashes.resize(parts.back().first + parts.back().mesh->mNumVertices);
+        struct {
+            uint64_t what;
+            std::array<float, 3> how;
+            uint32_t before;
+        } const next = {what, how, hashes[vertex]};
+        hashes[vertex] = uint32_t(e3HashBits(next));
+    };
+    for (const auto& [mesh, first] : parts) {
+        for (const aiBone* const bone : std::span(mesh->mBones, mesh->mNumBones)) {
+            const size_t name =
+                std::hash<std::string_view>()({bone->mName.data, bone->mName.length});
+            for (const aiVertexWeight& weight : std::span(bone->mWeights, bone->mNumWeights))
+                if (weight.mVertexId < mesh->mNumVertices && weight.mWeight > 0)
+                    mix(first + weight.mVertexId, name, {std::round(weight.mWeight * 100)});
+        }
+        for (unsigned i = 0; i < mesh->mNumAnimMeshes; ++i) {
+            const aiAnimMesh& shape = *mesh->mAnimMeshes[i];
+            for (unsigned vertex = 0;
+                 shape.mVertices && vertex < shape.mNumVertices && vertex < mesh->mNumVertices;
+                 ++vertex)
+                if (const aiVector3D& to = shape.mVertices[vertex]; to != mesh->mVertices[vertex])
+                    mix(first + vertex, i, {to.x, to.y, to.z});
+        }
+    }
+    return hashes;
+}
+
+// Vertices of one place become one point, unless they part when the mesh moves, as lips do.
+e3_LARGEARRAY<uint32_t> WeldPoints(const PARTS& parts, MODELCHANNEL<POINT3D>& channel)
+{
+    const auto places = Gather<POINT3D>(
+        parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); });
+    const std::vector<uint32_t> moves = HashMoves(parts);
+    if (moves.empty())
+        return Weld(places, channel);
+
+    struct POINT {
+        POINT3D place;
+        uint32_t moves;
+    };
+    e3_LARGEARRAY<POINT> points(places.size());
+    for (size_t i = 0; i < places.size(); ++i)
+        points[i] = {places[i], moves[i]};
+    MODELCHANNEL<POINT> welded;
+    e3_LARGEARRAY<uint32_t> numbers = Weld(points, welded);
+    e3_LARGEARRAY<POINT3D> kept(welded.elements.size());
+    std::ranges::transform(welded.elements, kept.begin(), &POINT::place);
+    channel.elements = Keep(std::move(kept));
+    return numbers;
+}
+
 // Those of all parts; one of a name counts once.
 std::vector<MODELBONE> ImportBones(const PARTS& parts, const e3_LARGEARRAY<uint32_t>& places)
 {
@@ -164,10 +225,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
 
     MODELMESH result;
     result.name = {parts[0].mesh->mName.data, parts[0].mesh->mName.length};
-    const auto places =
-        Weld(Gather<POINT3D>(
-                 parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); }),
-             result.points);
+    const e3_LARGEARRAY<uint32_t> places = WeldPoints(parts, result.points);
     result.bones = ImportBones(parts, places);
     result.shapes = ImportShapes(parts, places, result.points.elements);
     FACES faces;
