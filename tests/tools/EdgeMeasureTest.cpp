@@ -143,6 +143,30 @@ TEST_F(EdgeMeasure, HasReadableTextOnEachSideOfABox)
     }
 }
 
+// Wherever the edges end. Between edges of one line it runs along them.
+TEST_F(EdgeMeasure, HasItsTextAlongTheDimensionLineOfParallelEdges)
+{
+    const struct {
+        SNAP second;
+        POINT3D text;
+    } cases[] = {{Line({0, 1, 0}, {2, 1, 0}), {0, 1, 0}},
+                 {Line({1, 1, 0}, {5, 1, 0}), {0, 1, 0}},
+                 {Line({3, 0, 0}, {5, 0, 0}), {1, 0, 0}}};
+    for (const auto& [second, text] : cases) {
+        Pick(Line({0, 0, 0}, {2, 0, 0}));
+        state.type_dispatch(second.get(), false);
+        ASSERT_EQ(state.mMarkups.size(), 1u);
+        V4CMeasureMarkupDefinition shown;
+        state.mMarkups[0]->GetMarkupDefinition(&shown);
+        const auto &x = shown.textDirection, &y = shown.textVertical;
+        EXPECT_NEAR(std::abs(x[0] * text.x + x[1] * text.y), 1, 1e-5);
+        EXPECT_NEAR(x[0] * y[1] - x[1] * y[0], 1, 1e-5) << "mirrored, or seen from its edge";
+        state.ProcessReset(false);
+        state.mMarkups.clear();
+        snaps->SetActive(true);
+    }
+}
+
 TEST_F(EdgeMeasure, KnowsACircleThatIsPickedAgainFarFromTheOrigin)
 {
     Pick(Circle({1000, 0, 0}, 100));

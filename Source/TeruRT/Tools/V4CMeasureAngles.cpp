@@ -30,21 +30,6 @@ float GetDegrees(const POINT3D& direction1, const POINT3D& direction2)
     return static_cast<float>(halfTurns / 3.14159); // the half turn of the angle
 }
 
-// Of the plane in which two unit vectors lie. Those along one line lie in many: the picked faces
-// choose.
-POINT3D GetPlaneNormal(const POINT3D& a, const POINT3D& b,
-                       std::initializer_list<const V4CSnap*> picks)
-{
-    constexpr float STRAIGHT = 1e-5f; // sine
-    POINT3D normal = Cross(a, b);
-    if (normal.Length() < STRAIGHT) {
-        normal = {};
-        for (const V4CSnap* const pick : picks)
-            normal += pick->mNormal;
-    }
-    return normal.Normalize();
-}
-
 // --- What picks measure. These answer whether the event is done with.
 
 bool MeasureNothing(COMMAND&, V4CSnap*, bool) { return false; }

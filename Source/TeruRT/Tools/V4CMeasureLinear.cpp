@@ -6,6 +6,21 @@
 
 #include <algorithm>
 
+namespace
+{
+
+// The dimension line runs across its extension lines, wherever the anchors lie on them. Where both
+// are one, it has no length, and they give the direction.
+POINT3D GetDimensionLine(const POINT3D& anchor1, const POINT3D& anchor2, const POINT3D& extension)
+{
+    constexpr float SAMELINE = 1e-4f; // sine
+    const POINT3D between = anchor1 - anchor2,
+                  across = between - extension * Dot(between, extension);
+    return across.Length() > SAMELINE * between.Length() ? across : between;
+}
+
+} // namespace
+
 void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
                                            const POINT3D& anchor2, POINT3D& direction1,
                                            POINT3D& direction2, POINT3D& normal,
@@ -21,6 +36,9 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
     }
     if (Dot(normal, measure::get_view_direction(mScene)) > 0)
         normal = -normal; // towards the viewer
+    normal.Normalize();
+    direction1.Normalize();
+    direction2.Normalize();
 
     const POINT3D beside = MoveInView(anchor1, PIXELS, 0);
     const POINT3D screenRight = (beside - anchor1).Normalize();
@@ -30,14 +48,11 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
     if (isAlongLine || (!preview && !(axisFlags & FACINGSCREEN))) { // flat, and never mirrored
         const POINT3D line =
             isAlongLine
-                ? anchor1 - anchor2
+                ? GetDimensionLine(anchor1, anchor2, direction1)
                 : measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1;
         textDirection = Dot(line, screenRight) < 0 ? -line : line;
         textVertical = Cross(normal, textDirection);
     }
-    normal.Normalize();
-    direction1.Normalize();
-    direction2.Normalize();
 
     const float value = process_distance_units(distance);
     ShowMarkup(std::make_unique<V4CLinearMarkup>(
@@ -74,8 +89,9 @@ void V4CMeasureCommandState::perpendicular_dim(V4CSnap* snap, bool preview, doub
     };
     const int chosen = margin(1) < margin(0) ? 1 : 0;
     const POINT3D anchor1 = ends[chosen], anchor2 = ends[partner[chosen]];
-    POINT3D direction1 = anchor1 - ends[1 - chosen], direction2 = direction1;
-    POINT3D normal = Cross(direction1, anchor1 - anchor2);
+    POINT3D direction1 = (anchor1 - ends[1 - chosen]).Normalize(), direction2 = direction1;
+    POINT3D normal =
+        GetPlaneNormal(direction1, (anchor1 - anchor2).Normalize(), {mFirstSnap.get(), snap});
     const POINT3D current = snap->GetSnapPoint();
     linear_markup(preview, anchor1, anchor2, direction1, direction2, normal,
                   anchor1 + (anchor2 - anchor1) * 0.5f, current, static_cast<float>(distance),

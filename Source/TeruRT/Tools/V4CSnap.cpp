@@ -135,3 +135,16 @@ std::unique_ptr<V4CSnap> V4CSilhoutteEdgeSnap::Copy() const
 {
     return std::make_unique<V4CSilhoutteEdgeSnap>(*this);
 }
+
+POINT3D GetPlaneNormal(const POINT3D& a, const POINT3D& b,
+                       std::initializer_list<const V4CSnap*> picks)
+{
+    constexpr float STRAIGHT = 1e-5f; // sine
+    POINT3D normal = Cross(a, b);
+    if (normal.Length() < STRAIGHT) {
+        normal = {};
+        for (const V4CSnap* const pick : picks)
+            normal += pick->mNormal;
+    }
+    return normal.Normalize();
+}

@@ -7,6 +7,7 @@
 #include "Math/E3GCPoint.h"
 
 #include <cmath>
+#include <initializer_list>
 #include <memory>
 #include <vector>
 
@@ -136,3 +137,8 @@ public:
                          const POINT3D& normal);
     std::unique_ptr<V4CSnap> Copy() const override;
 };
+
+// Of the plane in which two unit vectors lie. Those along one line lie in many: the picked faces
+// choose.
+POINT3D GetPlaneNormal(const POINT3D& a, const POINT3D& b,
+                       std::initializer_list<const V4CSnap*> picks);
