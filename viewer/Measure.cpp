@@ -3,8 +3,10 @@
 #include "Viewer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <cwchar>
 #include <map>
 #include <vector>
 
@@ -20,7 +22,8 @@ constexpr UNIT units[] = {
 
 const UNIT* unit = units;
 int mode = 0;
-std::map<std::wstring, bool> snaps; // preferences that were switched
+std::map<std::wstring, bool> snaps;          // preferences that were switched
+constexpr double lineColor[] = {1, 0.45, 0}; // stands out from white parts and dark backgrounds
 
 bool GetSettings(V4CMeasureSettings* settings, void*)
 {
@@ -34,9 +37,13 @@ bool GetSettings(V4CMeasureSettings* settings, void*)
     return true;
 }
 
-bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, double*,
+bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, double* real,
                    unsigned long* integer, const wchar_t*, void*)
 {
+    if (!std::wcscmp(key, L"LineColor3D")) {
+        std::copy_n(lineColor, 3, real);
+        return true;
+    }
     const auto snap = snaps.find(key);
     if (type != V4E_PREFERENCE_BOOL || snap == snaps.end())
         return false; // the runtime has its own
@@ -59,7 +66,8 @@ bool ShowValue(V4EMeasureType type, double value, double, double, double, double
         label.append(unit->label, unit->label + std::char_traits<char16_t>::length(unit->label));
     }
     char text[100];
-    std::snprintf(text, sizeof text, "%s %.4g%s", name->second, value, label.c_str());
+    const char* const format = std::abs(value) < 1e5 ? "%s %.5g%s" : "%s %.0f%s";
+    std::snprintf(text, sizeof text, format, name->second, value, label.c_str());
     Tell(text);
     return true;
 }
