@@ -12,9 +12,10 @@
 
 #include <X11/extensions/XTest.h> // after the others: its macros have plain words for names
 
+#include <array>
 #include <cmath>
 #include <cstring>
-#include <set>
+#include <sstream>
 
 namespace
 {
@@ -40,32 +41,79 @@ std::string TwoBoxes()
     return text;
 }
 
+struct PART {
+    std::vector<std::array<double, 3>> points;
+    std::vector<std::vector<int>> faces;
+};
+
 // A plate of 10 x 10 units with a slanted side, and a round peg of radius 2 in its middle.
-std::string PegOnPlate()
+PART PegOnPlate()
 {
     constexpr int SIDES = 32;
-    std::string text, lid = "f";
-    const auto add = [&text](double x, double y, double z) { // such files have y up
-        text +=
-            "v " + std::to_string(x) + " " + std::to_string(z) + " " + std::to_string(-y) + "\n";
-    };
+    PART part;
     for (const double z : {0, 1})
         for (const double y : {-5, 5})
             for (const double x : {-5.0, 5 - z})
-                add(x, y, z);
-    text += "f 1 3 4 2\nf 5 6 8 7\nf 1 2 6 5\nf 3 7 8 4\nf 1 5 7 3\nf 2 4 8 6\n";
+                part.points.push_back({x, y, z});
+    part.faces = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4},
+                  {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}};
+    std::vector<int> lid;
     for (int i = 0; i < SIDES; ++i) {
         const double angle = 2 * M_PI * i / SIDES;
         for (const double z : {1, 2})
-            add(2 * std::cos(angle), 2 * std::sin(angle), z);
-        const int here = 9 + 2 * i, next = 9 + 2 * ((i + 1) % SIDES);
-        lid += " " + std::to_string(here + 1);
-        text += "f";
-        for (const int corner : {here, next, next + 1, here + 1})
-            text += " " + std::to_string(corner);
-        text += "\n";
+            part.points.push_back({2 * std::cos(angle), 2 * std::sin(angle), z});
+        const int here = 8 + 2 * i, next = 8 + 2 * ((i + 1) % SIDES);
+        part.faces.push_back({here, next, next + 1, here + 1});
+        lid.push_back(here + 1);
     }
-    return text + lid + "\n";
+    part.faces.push_back(lid);
+    return part;
+}
+
+std::string AsObj(const PART& part)
+{
+    std::ostringstream text;
+    for (const auto& [x, y, z] : part.points) // such files have y up
+        text << "v " << x << ' ' << z << ' ' << -y << '\n';
+    for (const auto& face : part.faces) {
+        text << 'f';
+        for (const int corner : face)
+            text << ' ' << corner + 1;
+        text << '\n';
+    }
+    return text.str();
+}
+
+// Half as large and lying on its side, in a node that makes up for both.
+std::string AsCollada(const PART& part)
+{
+    std::ostringstream points, sizes, corners, text;
+    for (const auto& [x, y, z] : part.points)
+        points << y / 2 << ' ' << z / 2 << ' ' << (x - 7) / 2 << ' ';
+    for (const auto& face : part.faces) {
+        sizes << face.size() << ' ';
+        for (const int corner : face)
+            corners << corner << ' ';
+    }
+    text << R"(<COLLADA xmlns="http://www.collada.org/2005/11/COLLADASchema" version="1.4.1">
+<asset><unit meter="1"/><up_axis>Z_UP</up_axis></asset>
+<library_geometries><geometry id="part"><mesh>
+<source id="points"><float_array id="floats" count=")"
+         << part.points.size() * 3 << "\">" << points.str() << R"(</float_array><technique_common>
+<accessor source="#floats" stride="3" count=")"
+         << part.points.size() << R"("><param name="X" type="float"/><param name="Y" type="float"/>
+<param name="Z" type="float"/></accessor></technique_common></source>
+<vertices id="corners"><input semantic="POSITION" source="#points"/></vertices>
+<polylist count=")"
+         << part.faces.size()
+         << R"("><input semantic="VERTEX" source="#corners" offset="0"/><vcount>)" << sizes.str()
+         << "</vcount><p>" << corners.str() << R"(</p></polylist>
+</mesh></geometry></library_geometries>
+<library_visual_scenes><visual_scene id="all"><node>
+<matrix>0 0 2 7  2 0 0 0  0 2 0 0  0 0 0 1</matrix><instance_geometry url="#part"/>
+</node></visual_scene></library_visual_scenes>
+<scene><instance_visual_scene url="#all"/></scene></COLLADA>)";
+    return text.str();
 }
 
 class Viewer : public testing::Test
@@ -104,6 +152,14 @@ protected:
     {
         const gint64 end = g_get_monotonic_time() + 80000;
         while (g_get_monotonic_time() < end || gtk_events_pending())
+            gtk_main_iteration_do(FALSE);
+    }
+
+    // What has been sent to the window, without waiting for a frame.
+    static void Deliver()
+    {
+        XSync(Display(), False);
+        while (gtk_events_pending())
             gtk_main_iteration_do(FALSE);
     }
 
@@ -153,10 +209,10 @@ protected:
     static void Click(int x, int y)
     {
         MoveTo(x, y);
-        Settle();
+        Deliver();
         for (const Bool down : {True, False}) {
             XTestFakeButtonEvent(Display(), 1, down, CurrentTime);
-            Settle();
+            Deliver();
         }
     }
     static void Press(unsigned key)
@@ -301,38 +357,42 @@ TEST_F(Viewer, DragsAsTheToolSays)
 
 TEST_F(Viewer, MeasuresWhatIsClicked)
 {
-    folder.Write("peg.obj", PegOnPlate());
-    OpenFile(folder.File("peg.obj"), false);
-    constexpr double HEIGHT = 16; // of the view, in the model
-    V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
-                         .projection = V4E_ORTHOGRAPHIC,
-                         .orthographicScale = 1 / HEIGHT,
-                         .binding = V4E_BINDING_VERTICAL};
-    ASSERT_EQ(model->SetParameter(V4E_PARAMETER_CAMERA, &camera), 0);
-    Redraw();
-    Settle();
     const struct {
         const char* mode;
         double clicks[3][2]; // the last one places the value
         const char* words;
     } cases[] = {
-        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 mm"},
-        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 mm"}, // to the lower edge
-        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 mm"},
-        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 mm"},
+        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 m"},
+        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 m"}, // to the lower edge
+        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 m"},
+        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 m"},
         {"_Angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
-        {"_Point to Point", {{-4.9, -4.9}, {-4.9, 4.9}, {-5, 0}}, "Distance 10 mm"},
+        {"_Point to Point", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 m"},
     };
+    constexpr double HEIGHT = 16; // of the view
     int width, height;
     GetViewSize(width, height);
-    Choose("_Measure");
-    for (const auto& [mode, clicks, words] : cases) {
-        Choose(mode);
-        for (const auto& [x, y] : clicks)
-            Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
-        EXPECT_TRUE(Says(window, words)) << mode << ": " << words;
+    Choose("M_etres");
+    folder.Write("peg.obj", AsObj(PegOnPlate()));
+    folder.Write("peg.dae", AsCollada(PegOnPlate()));
+    for (const char* name : {"peg.dae", "peg.obj"}) {
+        OpenFile(folder.File(name), false);
+        V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
+                             .projection = V4E_ORTHOGRAPHIC,
+                             .orthographicScale = 1 / HEIGHT,
+                             .binding = V4E_BINDING_VERTICAL};
+        ASSERT_EQ(model->SetParameter(V4E_PARAMETER_CAMERA, &camera), 0);
+        Redraw();
+        Settle();
+        Choose("_Measure");
+        for (const auto& [mode, clicks, words] : cases) {
+            Choose(mode);
+            for (const auto& [x, y] : clicks)
+                Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
+            EXPECT_TRUE(Says(window, words)) << name << ", " << mode << ": " << words;
+        }
     }
-    // Beside the model stands the end of "2.0000 mm", whose last letter is lower than the digits.
+    // Beside the model stands the end of "2.0000 m", whose last letter is lower than the digits.
     const std::vector<uint32_t> picture = Picture();
     std::vector<std::pair<int, int>> ink;
     for (int x = int(width / 2 + 5.2 * height / HEIGHT); x < width; ++x)
@@ -349,6 +409,7 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
     EXPECT_GT(top[1], top[0] + 2);
     EXPECT_NEAR(bottom[1], bottom[0], 1);
     Choose("What _Fits");
+    Choose("_Millimetres");
     Choose("_Turn");
 }
 
