@@ -95,15 +95,15 @@ bool TOBJ3D::CreateLists(const LISTKIND& kind, uint32_t count, int size, bool ke
         return false;
     if (!isFixed)
         size = -1;
-    // What ran parallel to deleted faces or lines has lists as long as theirs were.
-    const auto isStray = [&](const MESHITEM& item) {
-        return item.id == kind.sizeid ||
-               (item.parentid == kind.id && item.flags & e3_ITEMFLAG_LISTS);
-    };
     if (GetItem(kind.id)) {
         if (this->*kind.fixedsize != size && !ChangeListSizes(kind, size, keep))
             return false;
     } else {
+        // What ran parallel to deleted faces or lines has lists as long as theirs were.
+        const auto isStray = [&](const MESHITEM& item) {
+            return item.id == kind.sizeid ||
+                   (item.parentid == kind.id && item.flags & e3_ITEMFLAG_LISTS);
+        };
         while (std::ranges::any_of(items, isStray))
             DeleteItem(std::ranges::find_if(items, isStray)->id);
     }

@@ -41,7 +41,9 @@ enum : uint8_t {
 
 constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
 
-constexpr uint32_t KINDS = e3_ITEMFLAG_LISTS | e3_ITEMFLAG_FLOATS | e3_ITEMFLAG_MATERIALS;
+// The buffer of an item has the same ones.
+constexpr uint32_t KINDS =
+    e3_ITEMFLAG_INDEX | e3_ITEMFLAG_LISTS | e3_ITEMFLAG_FLOATS | e3_ITEMFLAG_MATERIALS;
 
 bool IsInterrupted(e3_CONTEXT* context) { return context && context->interruptFlags; }
 
@@ -116,7 +118,7 @@ bool IsSound(const MESHITEMINFO& item)
     if (const std::optional<e3_ITEMKIND> kind = GetItemKind(item.id))
         return buffer && buffer->elemsize == kind->elemsize && item.refid == kind->refid &&
                item.parentid == kind->parentid &&
-               !((item.flags ^ kind->flags) & (KINDS | e3_ITEMFLAG_COUNTED | e3_ITEMFLAG_INDEX));
+               !((item.flags ^ kind->flags) & (KINDS | e3_ITEMFLAG_COUNTED));
     const bool isWeights = item.id >= e3_ITEM_WEIGHTS && item.id < e3_ITEM_WEIGHTS + 500;
     const uint16_t least = isWeights                        ? sizeof(uint32_t) + sizeof(float)
                            : item.flags & e3_ITEMFLAG_INDEX ? sizeof(uint32_t)
