@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "common/Random15.h"
 #include "MeshFixture.h"
 #include "RunningEngine.h"
 #include "Streams.h"
@@ -206,6 +207,7 @@ TEST_F(MeshStream, KeepsNormalsWhenOnlyPointsMayBeLessExact)
 // Each damaged file ends in a mesh that keeps the rules, once its corners were checked.
 TEST_F(MeshStream, TakesNoHarmFromDamagedFiles)
 {
+    Random15 random;
     for (const int size : {-1, 3}) {
         mesh = e3Take(new TOBJ3D(scene));
         FillAll(size);
@@ -229,6 +231,10 @@ TEST_F(MeshStream, TakesNoHarmFromDamagedFiles)
             for (size_t k = i; k < std::min(i + 4, huge.bytes.size()); ++k)
                 huge.bytes[k] = k == i ? 0x7F : 0xFF;
             load(huge, i);
+            Saved torn = saved;
+            for (int k = 0; k < 3; ++k)
+                torn.bytes[size_t(random()) % torn.bytes.size()] = uint8_t(random());
+            load(torn, i);
         }
     }
 }

@@ -349,6 +349,9 @@ void TOBJ3D::TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream)
         }
         CreateItem(&item, true);
     }
+    for (const LISTKIND* kind : {&FACELISTS, &LINELISTS})
+        if (this->*kind->fixedsize >= 0)
+            DeleteItem(kind->sizeid); // of lists that don't ask it
     for (const uint16_t id : strange)
         UnShareItem(id, COPY);
     UpdateItems();
