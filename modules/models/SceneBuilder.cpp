@@ -149,6 +149,11 @@ bool SceneBuilder::Build()
     }
     AddSkins(nodes);
     AddClips(nodes, SetUnit(nodes[0]));
+    for (size_t i = 1; i < nodes.size(); ++i) { // whose skins stand elsewhere now
+        const bool isEmpty = !nodes[i]->object && !nodes[i]->firstChild && !nodes[i]->controllers;
+        if (isEmpty && model.nodes[i].mesh != MODEL_NONE)
+            nodes[i]->parent->RemoveChild(nodes[i]);
+    }
     return true;
 }
 
@@ -203,8 +208,28 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             part->ActivateRange(scene.activeRange);
 }
 
-// A skin stands at the top of the scene, in its rest pose: its bones alone move it. A bone has one
-// rest pose for all skins, so a later skin stands where that makes its points meet the bone.
+// A bone has one rest pose. Skins that were made in another one get a bone that hangs on it.
+e3_NODE* SceneBuilder::GetBone(e3_NODE* node, const MATRIX3D& rest)
+{
+    constexpr double EQUAL = 1e-4;
+    if (node->restMatrix) {
+        MATRIX3D difference;
+        difference.SetM1(rest, *node->restMatrix);
+        const float distance = rest.PointTransform(POINT3D()).Length();
+        for (int axis = 0; axis < 3; ++axis) // far away, places are less exact
+            difference.m[3][axis] /= 1 + distance;
+        if (!difference.IsIdentity(EQUAL))
+            node = node->CreateChild(0, nullptr, nullptr);
+    }
+    if (!node->restMatrix)
+        node->SetRestMatrix(&rest);
+    if (!node->object)
+        node->SetObject(e3_PTR<TBONE3D>(new TBONE3D(&scene)).get());
+    return node;
+}
+
+// A skin stands at the top of the scene, in its rest pose: its bones alone move it. A later skin
+// stands where that makes its points meet the first bone that has a rest pose already.
 void SceneBuilder::AddSkins(const std::vector<e3_NODE*>& nodes)
 {
     for (size_t i = 0; i < nodes.size(); ++i) {
@@ -224,15 +249,10 @@ void SceneBuilder::AddSkins(const std::vector<e3_NODE*>& nodes)
         skin->SetSource(0, meshes[number]);
         skin->SetSkinnedObjectRestMatrix(rest);
         for (const MODELBONE& bone : bones) {
-            e3_NODE* const node = nodes[bone.node];
-            if (!node->restMatrix) {
-                MATRIX3D place;
-                place.Invert(bone.toBone);
-                place.Transform(rest);
-                node->SetRestMatrix(&place);
-            }
-            if (!node->object)
-                node->SetObject(e3_PTR<TBONE3D>(new TBONE3D(&scene)).get());
+            MATRIX3D place;
+            place.Invert(bone.toBone);
+            place.Transform(rest);
+            e3_NODE* const node = GetBone(nodes[bone.node], place);
             for (const MODELWEIGHT& weight : bone.weights)
                 skin->AddVertexWeight(weight.point, node, weight.weight);
         }

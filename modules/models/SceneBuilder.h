@@ -18,6 +18,7 @@ public:
 private:
     float SetUnit(e3_NODE* top); // by how much it has scaled the top node
     void AddClips(const std::vector<e3_NODE*>& nodes, float topScale);
+    e3_NODE* GetBone(e3_NODE* node, const MATRIX3D& rest);
     void AddSkins(const std::vector<e3_NODE*>& nodes);
     void AddObjects(e3_NODE* node, const MODELNODE& from);
     e3_PTR<TOBJ3D> MakeMesh(const MODELMESH& from);

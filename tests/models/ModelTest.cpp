@@ -151,6 +151,36 @@ TEST_F(ModelTest, MeshesBendWithTheirBones)
     EXPECT_LT((back.max - straight.max).Length(), 1e-3f);
 }
 
+// Two triangles on a hip and a knee. The second one was bound when the knee was further away.
+TEST_F(ModelTest, SkinsWithDifferentRestPosesShareTheirBones)
+{
+    const auto place = [](int x) {
+        return "1.0,0.0,0.0,0.0,0.0,1.0,0.0,0.0,0.0,0.0,1.0,0.0," + std::to_string(x) +
+               ".0,0.0,0.0,1.0;;";
+    };
+    const auto triangle = [&](int x) {
+        const std::string number = std::to_string(x);
+        return "Frame Leg" + number + " { Mesh { 3; 0.0;0.0;0.0;, " + number +
+               ".0;0.0;0.0;, 0.0;1.0;0.0;; 1; 3; 0,1,2;; SkinWeights { \"Hip\"; 2; 0,2; 1.0,1.0; " +
+               place(0) + " } SkinWeights { \"Knee\"; 1; 1; 1.0; " + place(-x) + " } } }\n";
+    };
+    const TempFolder folder;
+    folder.Write("legs.x", "xof 0303txt 0032\nFrame Hip { FrameTransformMatrix { " + place(0) +
+                               " } Frame Knee { FrameTransformMatrix { " + place(1) + " } } }\n" +
+                               triangle(1) + triangle(5));
+    ASSERT_TRUE(Load(folder.File("legs.x")));
+    std::vector<float> widths;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (auto* const skin = dynamic_cast<e3_SKIN*>(node->object.get())) {
+            const e3_PTR<e3_MESH> mesh(skin->EvaluateMesh(e3_CLONE_SELF, nullptr));
+            BOX3D box;
+            for (uint32_t i = 0; i < mesh->pointcount; ++i)
+                box.Add(mesh->points[i]);
+            widths.push_back((box.max - box.min).x);
+        }
+    EXPECT_THAT(widths, testing::Pointwise(testing::FloatNear(1e-5f), {1.f, 1.f}));
+}
+
 // The file names four bones and has two of them.
 TEST_F(ModelTest, WhatHangsOnAMissingBoneFollowsTheOneBeforeIt)
 {
@@ -323,9 +353,9 @@ TEST_F(BadModel, IsRefusedWithTheReason)
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
 {
     Random15 random;
-    for (const char* const name :
-         {"FBX/huesitos.fbx", "3DS/fels.3ds", "LWO/LWO2/boxuv.lwo", "OBJ/spider.obj",
-          "glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"}) {
+    for (const char* const name : {"FBX/huesitos.fbx", "X/anim_test.x", "BVH/Boxing_Toes.bvh",
+                                   "3DS/fels.3ds", "LWO/LWO2/boxuv.lwo", "OBJ/spider.obj",
+                                   "glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"}) {
         const std::string whole = ReadAll(MODELS + name);
         const std::string file = std::filesystem::path(name).filename();
         for (int round = 0; round < 8; ++round) {
@@ -338,7 +368,11 @@ TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
             if (!Load(folder.File(file))) {
                 EXPECT_TRUE(IsUntouched()) << name << " round " << round;
                 EXPECT_EQ(context.messages.size(), 1u);
+                continue;
             }
+            BOX3D box;
+            scene->SetTime(0.3f, 1);
+            scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
         }
     }
 }
