@@ -412,23 +412,23 @@ TEST(Bone, IsPickedByTheEdgesOfItsSpindle)
     const e3_PTR<BoneScene> scene(new BoneScene);
     const e3_PTR<TBONE3D> bone(new TBONE3D(scene.get()));
     bone->tail = {0, 0, 10};
-    LineLens lens;
+    const e3_PTR<LineLens> lens(new LineLens);
     TestViewport viewport;
-    viewport.lens = e3Share<CAMERATRANSFORM>(&lens);
+    viewport.lens = lens;
     e3_HITTEST pick;
     pick.viewport = &viewport;
     EXPECT_FALSE(bone->HitTest(&pick, nullptr));
-    EXPECT_TRUE(lens.lines.empty());
+    EXPECT_TRUE(lens->lines.empty());
 
     scene->showBones = true;
     MATRIX3D place;
     place.SetTranslate(POINT3D(100, 0, 0));
     EXPECT_TRUE(bone->HitTest(&pick, &place));
     EXPECT_EQ(pick.hit.index, 0);
-    ASSERT_EQ(lens.lines.size(), 12u);
-    ExpectNear(lens.lines[0].first, {100, 0, 0});
-    ExpectNear(lens.lines[0].second, {101, -1, 1});
-    ExpectNear(lens.lines[1].second, {100, 0, 10});
-    ExpectNear(lens.lines[9].first, {99, -1, 1});
-    ExpectNear(lens.lines[9].second, {99, 1, 1});
+    ASSERT_EQ(lens->lines.size(), 12u);
+    ExpectNear(lens->lines[0].first, {100, 0, 0});
+    ExpectNear(lens->lines[0].second, {101, -1, 1});
+    ExpectNear(lens->lines[1].second, {100, 0, 10});
+    ExpectNear(lens->lines[9].first, {99, -1, 1});
+    ExpectNear(lens->lines[9].second, {99, 1, 1});
 }
