@@ -76,18 +76,22 @@ void ClearImage(GdkPixbufLoader* loader, gpointer)
     gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
 }
 
-PIXBUF ReadImage(const char* type, e3_STREAM* stream, e3_CONTEXT* context)
+PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
 {
-    const LOADER loader(gdk_pixbuf_loader_new_with_type(type, nullptr));
+    const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
     if (!loader)
         return nullptr;
     int fileSize = stream->GetSize();
     g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
     g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), nullptr);
-    std::vector<guchar> block(READSIZE);
+    // The GIF reader decodes its whole image anew after each block, and moves the rest of the block
+    // after every few bytes.
+    constexpr int GIFBLOCKS = 16;
+    const int size = std::max(format.id == IID_FT_GIF ? fileSize / GIFBLOCKS : 0, READSIZE);
+    std::vector<guchar> block(size);
     bool isGood = true;
     while (isGood) {
-        const int count = stream->Read(block.data(), READSIZE);
+        const int count = stream->Read(block.data(), size);
         if (count <= 0)
             break;
         isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
@@ -297,7 +301,7 @@ bool Decode(const FORMAT& format, e3_STREAM* stream, e3_PICTURE* picture, e3_CON
 {
     if (format.id == IID_FT_TIF)
         return ReadTiff(stream, picture, context);
-    const PIXBUF image = ReadImage(format.type, stream, context);
+    const PIXBUF image = ReadImage(format, stream, context);
     return image && MovePixels(image.get(), picture);
 }
 
