@@ -11,9 +11,8 @@
 namespace
 {
 
-constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_SPECULAR, e3_PARAM_EMISSIVE};
-constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_PHONG, e3_PARAM_SPECULARSTRENGTH,
-                           e3_PARAM_REFLECTION, e3_PARAM_VALUE226};
+constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_EMISSIVE};
+constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_REFLECTION, e3_PARAM_VALUE226};
 
 // Model files have cameras and lights that look along -z, with y upwards.
 MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
@@ -323,6 +322,10 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
     std::vector<MODELVALUE> values;
     for (const int color : COLORS)
         values.push_back({color, e3GetPoint(from, color)});
+    // Most formats know no strength of highlights besides their colour.
+    values.push_back({e3_PARAM_SPECULAR, e3GetPoint(from, e3_PARAM_SPECULAR) *
+                                             e3GetFloat(from, e3_PARAM_SPECULARSTRENGTH)});
+    values.push_back({e3_PARAM_PHONG, {float(GlossinessToPhong(from->glossiness)), 0, 0}});
     for (const int number : NUMBERS)
         values.push_back({number, {e3GetFloat(from, number), 0, 0}});
     result.values = Keep(std::move(values));

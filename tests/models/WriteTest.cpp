@@ -110,6 +110,22 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
     }
 }
 
+TEST_P(WrittenModel, KeepsItsHighlights)
+{
+    const auto get = [&] {
+        const auto& material = *static_cast<MATERIAL3D*>(scene->materials->At(1));
+        return POINT2D(material.specular.x * material.specularStrength, material.glossiness);
+    };
+    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    const POINT2D before = get();
+    EXPECT_GT(before.y, 0.2f);
+    PassThroughFile();
+    if (GetParam().mostPictures < 2) // no materials either
+        return;
+    EXPECT_NEAR(get().x, before.x, 1e-3f);
+    EXPECT_NEAR(get().y, before.y, 1e-3f);
+}
+
 TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));

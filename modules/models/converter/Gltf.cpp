@@ -204,16 +204,23 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const POINT3D diffuse = get(e3_PARAM_DIFFUSE, {1, 1, 1});
     const float opacity = get(e3_PARAM_MATERIALOPACITY, {1, 0, 0}).x;
 
-    // Small highlights belong to smooth surfaces, and dark ones to rough surfaces.
+    const std::string color = List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity});
+    const std::string picture = AddTexture(from, MAP_DIFFUSE);
+
+    // Small highlights belong to smooth surfaces, and dark ones to rough surfaces. Programs that
+    // know the extension get the highlights themselves.
     constexpr float SMOOTHEST = 1000;
     const POINT3D specular = get(e3_PARAM_SPECULAR, {});
-    const float strength = get(e3_PARAM_SPECULARSTRENGTH, {1, 0, 0}).x *
-                           std::max({specular.x, specular.y, specular.z});
-    const float smoothness =
-        strength * std::sqrt(std::max(get(e3_PARAM_PHONG, {}).x, 0.f) / SMOOTHEST);
+    const float glossiness = std::clamp(get(e3_PARAM_PHONG, {}).x / SMOOTHEST, 0.f, 1.f);
+    const float smoothness = std::max({specular.x, specular.y, specular.z}) * std::sqrt(glossiness);
+    const std::string highlights = Object({{"diffuseFactor", color},
+                                           {"diffuseTexture", picture},
+                                           {"specularFactor", Color(specular)},
+                                           {"glossinessFactor", Number(glossiness)}});
+    extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
     const std::string surface =
-        Object({{"baseColorFactor", List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity})},
-                {"baseColorTexture", AddTexture(from, MAP_DIFFUSE)},
+        Object({{"baseColorFactor", color},
+                {"baseColorTexture", picture},
                 {"metallicFactor", "0"},
                 {"roughnessFactor", Number(1 - std::clamp(smoothness, 0.f, 1.f))}});
     materials.push_back(
@@ -221,7 +228,8 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"pbrMetallicRoughness", surface},
                 {"emissiveFactor", Color(get(e3_PARAM_EMISSIVE, {}))},
                 {"emissiveTexture", AddTexture(from, MAP_EMISSION)},
-                {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""}}));
+                {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
+                {"extensions", Object({{"KHR_materials_pbrSpecularGlossiness", highlights}})}}));
 }
 
 // --- Meshes
