@@ -28,6 +28,17 @@ MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
     return MATRIX3D(rows, 12);
 }
 
+// Of a controller that takes the children along. Its way is part of the node's matrix, where it
+// wouldn't go straight from key to key.
+POINT3D GetPivot(e3_NODE& node)
+{
+    auto* const control = static_cast<e3_CONTROL*>(node.GetController(e3_PROP_TRANSFORM));
+    POINT3D pivot;
+    if (control && control->GetFlags() & e3_CONTROL_PIVOTCHILDREN)
+        control->GetPivotPoint(&pivot);
+    return pivot;
+}
+
 } // namespace
 
 ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, bool moves,
@@ -69,7 +80,7 @@ MODELNODE& ModelBuilder::AddView(uint32_t place, const MATRIX3D& frame)
 bool ModelBuilder::AddNode(e3_NODE* node)
 {
     const auto number = uint32_t(model.nodes.size());
-    PLACE& place = nodes[node] = {number, number};
+    PLACE& place = nodes[node] = {number, number, number};
     if (node == &scene) {
         AddChild(MODEL_NONE, MATRIX3D());
         return true;
@@ -78,13 +89,21 @@ bool ModelBuilder::AddNode(e3_NODE* node)
         nodes.erase(node);
         return false;
     }
-    MATRIX3D matrix;
-    node->GetMatrix(&matrix, false);
+    const POINT3D pivot = moves ? GetPivot(*node) : POINT3D();
+    MATRIX3D local, matrix, offset;
+    node->GetMatrix(&local, false);
+    offset.SetTranslate(pivot);
+    matrix.SetMul(offset, local);
     const std::wstring name = node->name.Length() ? node->name.GetBuffer() : L"";
     AddChild(nodes[node->parent].node, matrix).name = Keep(e3Narrow(name.c_str()));
+    if (pivot != POINT3D()) {
+        place.node = place.object = uint32_t(model.nodes.size());
+        offset.SetTranslate(-pivot);
+        AddChild(number, offset);
+    }
     if (node->extraMatrix) {
         place.object = uint32_t(model.nodes.size());
-        AddChild(number, *node->extraMatrix);
+        AddChild(place.node, *node->extraMatrix);
     }
     return true;
 }
@@ -228,7 +247,7 @@ void ModelBuilder::AddClips()
         for (const auto& [node, place] : nodes) {
             NODEKEYS keys = GetNodeKeys(*node, *clip);
             if (!keys.positions.empty())
-                result.tracks.push_back({place.node, Keep(std::move(keys.positions)),
+                result.tracks.push_back({place.moving, Keep(std::move(keys.positions)),
                                          Keep(std::move(keys.rotations)),
                                          Keep(std::move(keys.scales))});
         }

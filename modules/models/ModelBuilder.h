@@ -21,11 +21,11 @@ public:
     MODEL& GetModel() { return model; }
 
 private:
-    // The numbers of a node's records: the extra matrix has one of its own, because it is not for
-    // the children.
+    // The numbers of a node's records, each below the one before it or the same.
     struct PLACE {
-        uint32_t node;
-        uint32_t object;
+        uint32_t moving; // has the keys
+        uint32_t node;   // has the children
+        uint32_t object; // the extra matrix is not for the children
     };
 
     // How the shapes of a mesh come and go in one of the clips.

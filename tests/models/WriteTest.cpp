@@ -167,8 +167,8 @@ TEST_P(WrittenModel, MovesAsBeforeWhenItComesBack)
     EXPECT_EQ(scene->GetRange(L"Wuson_Walk") != nullptr, keepsAll);
 }
 
-// Files go straight from key to key. Here a cube flies along a curve and turns by more than half a
-// turn about its corner, while a skin hangs on a bone by some of its points.
+// Files go straight from key to key. Here cubes fly along curves and turn by more than half a turn
+// about their corners, while a skin hangs on a bone by some of its points.
 TEST_P(WrittenModel, CurvesTurnsAndHalfHeldPointsComeBack)
 {
     scene.reset(new TSCENE3D(nullptr));
@@ -183,17 +183,22 @@ TEST_P(WrittenModel, CurvesTurnsAndHalfHeldPointsComeBack)
     const auto move = [](e3_CONTROL* control, float time, const POINT3D& place) {
         static_cast<e3_POSITIONKEY*>(control->AddPositionKey(time, nullptr))->SetPosition(&place);
     };
-    const auto [flyer, flight] = addNode(nullptr);
-    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
-    flyer->SetObject(cube);
-    const POINT3D corner(1, 1, 1);
-    flight->SetPivotPoint(&corner);
-    for (const auto& [time, x] : {std::pair(0.f, 0.f), {1.f, 10.f}, {2.f, 0.f}})
-        move(flight, time, {x, time, 0});
-    flight->SetTrackFlags(KEYTYPE_POSITION, TRACKFLAG_SPLINE, nullptr);
-    for (const float time : {0.f, 2.f}) {
-        const ANGLEAXIS turn({0, 0, 1}, time * 2);
-        static_cast<e3_ROTATIONKEY*>(flight->AddRotationKey(time, nullptr))->SetAngleAxis(&turn);
+    for (const uint32_t flags : {0u, e3_CONTROL_PIVOTCHILDREN}) {
+        const auto [flyer, flight] = addNode(nullptr);
+        const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+        flyer->SetObject(cube);
+        const POINT3D corner(1, 1, 1);
+        flight->SetPivotPoint(&corner);
+        flight->SetFlags(flags);
+        const float side = flags ? -20 : 20;
+        for (const auto& [time, x] : {std::pair(0.f, 0.f), {1.f, side}, {2.f, 0.f}})
+            move(flight, time, {x, side, 0});
+        flight->SetTrackFlags(KEYTYPE_POSITION, TRACKFLAG_SPLINE, nullptr);
+        for (const float time : {0.f, 2.f}) {
+            const ANGLEAXIS turn({0, 0, 1}, time * 2);
+            static_cast<e3_ROTATIONKEY*>(flight->AddRotationKey(time, nullptr))
+                ->SetAngleAxis(&turn);
+        }
     }
 
     const e3_PTR<e3_SKIN> skin(new e3_SKIN);
