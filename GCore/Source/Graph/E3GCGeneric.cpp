@@ -270,6 +270,8 @@ std::vector<e3_PTR<e3_BASECONTROL>> e3_GENERIC::HoldControllers() const
 
 uint32_t e3_GENERIC::Animate(float time, uint32_t animateFlags)
 {
+    if (!controllers)
+        return 0;
     const e3_PTR<e3_GENERIC> self = e3Share(this);
     uint32_t changes = 0;
     for (const e3_PTR<e3_BASECONTROL>& controller : HoldControllers())

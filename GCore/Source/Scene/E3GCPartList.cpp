@@ -97,6 +97,7 @@ void e3_PARTLIST::Left(const e3_NODE* branch)
             continue;
         places[i].node->partPlace = -1;
         places[i].node = nullptr;
+        kinds[i] = 0;
         SetBox(i, BOX3D());
         ++gaps;
     }
@@ -202,7 +203,7 @@ void e3_PARTLIST::Append(e3_NODE* branch)
     for (size_t axis = 0; axis < boxes.size(); ++axis)
         boxes[axis].resize(places.size(), axis < 3 ? BOX3D().min.x : BOX3D().max.x);
     margins.resize(places.size());
-    counts.resize(places.size());
+    kinds.resize(places.size());
     SetPlaces(start, Count() - 1);
 }
 
@@ -235,8 +236,11 @@ void e3_PARTLIST::SetObject(int i)
     if (MustBeAsked(&node) && !std::exchange(place.isApart, true))
         apart.push_back(i);
     const Meanwhile noteless(asked, &node);
-    counts[i] = place.isCounted &&
-                (IsWhole(&node) || IsIn(&node, e3_TYPE_RENDERABLE) || IsIn(&node, e3_TYPE_BONE));
+    kinds[i] = 0;
+    if (place.isCounted && (IsWhole(&node) || IsIn(&node, e3_TYPE_RENDERABLE)))
+        kinds[i] = e3_FILTER_RENDERABLES;
+    else if (place.isCounted && IsIn(&node, e3_TYPE_BONE))
+        kinds[i] = e3_FILTER_BONES;
     margins[i] = level.object ? GetMargin(*level.object) : 1;
     SetBox(i, GetBox(place, level.object));
 }
@@ -272,12 +276,14 @@ void e3_PARTLIST::SetBox(int i, const BOX3D& box)
     }
 }
 
-BOX3D e3_PARTLIST::GetBounds() const
+BOX3D e3_PARTLIST::GetBounds(uint32_t filter)
 {
+    Update();
     BOX3D bounds;
     for (int axis = 0; axis < 3; ++axis)
         for (int i = 0; i < Count(); ++i) {
-            if (!counts[i])
+            if (!(kinds[i] & filter) ||
+                (!(filter & e3_FILTER_HIDDEN) && places[i].node->flags & e3_FLAG_HIDDEN))
                 continue;
             bounds.min[axis] = std::min(bounds.min[axis], boxes[axis][i]);
             bounds.max[axis] = std::max(bounds.max[axis], boxes[3 + axis][i]);

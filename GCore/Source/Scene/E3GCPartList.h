@@ -39,8 +39,11 @@ public:
     // --- Before a frame or a pick
     void Update();
     bool IsCurrent() const { return isCurrent; }
-    BOX3D GetBounds() const;                     // of the parts that count in the scene's bounds
     std::vector<e3_NODE*> GetLightsAndSprites(); // in the order of the scene's nodeList
+
+    // Of the parts that count in the scene's bounds: e3_FILTER_RENDERABLES and BONES, with HIDDEN
+    // the hidden ones too.
+    BOX3D GetBounds(uint32_t filter);
 
     // Queues what can be seen, and draws the marks of what is selected.
     E3RESULT Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context);
@@ -94,7 +97,7 @@ private:
     // Of the objects in the world: min x, y, z, max x, y, z. Empty where there is nothing to see.
     std::array<std::vector<float>, 6> boxes;
     std::vector<float> margins;      // how far the box grows in the world for a tolerance of 1
-    std::vector<char> counts;        // whether the box does, in the scene's bounds
+    std::vector<uint8_t> kinds;      // e3_FILTER of what counts in the scene's bounds; else 0
     float reach = 0;                 // no box lies farther from the origin
     std::vector<int> apart;          // places whose box doesn't tell whether they can be seen
     std::vector<int> moved, changed; // since the last update

@@ -89,8 +89,7 @@ void TSCENE3D::UpdateBoundingBox(e3_CONTEXT*)
 {
     if (boundsValid)
         return;
-    partList->Update();
-    bounds = partList->GetBounds();
+    bounds = partList->GetBounds(e3_FILTER_RENDERABLES | e3_FILTER_BONES | e3_FILTER_HIDDEN);
     boundsValid = partList->IsCurrent();
 }
 
@@ -134,15 +133,13 @@ void TSCENE3D::UpdateGridBBox(const BOX3D* box)
         gridBox = GridBox(gridBox.min, {LEAST, LEAST, LEAST});
 }
 
-bool TSCENE3D::GetSceneBounds(bool withHidden, BOX3D* box, e3_CONTEXT* context)
+bool TSCENE3D::GetSceneBounds(bool withHidden, BOX3D* box, e3_CONTEXT*)
 {
     BOX3D* const target = box ? box : &bounds;
-    const bool hasBounds = GetBoundingBox(target, nullptr, context,
-                                          withHidden ? e3_FILTER_RENDERABLES | e3_FILTER_HIDDEN
-                                                     : e3_FILTER_RENDERABLES);
+    *target = partList->GetBounds(e3_FILTER_RENDERABLES | withHidden * e3_FILTER_HIDDEN);
     if (Size(bounds).Length() == 0)
         bounds = *target;
-    return hasBounds;
+    return !target->IsEmpty();
 }
 
 bool TSCENE3D::GetRescaleMatrix(MATRIX3D* matrix, float size, uint32_t rescaleFlags)
