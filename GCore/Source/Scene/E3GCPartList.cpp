@@ -279,15 +279,22 @@ void e3_PARTLIST::SetBox(int i, const BOX3D& box)
 BOX3D e3_PARTLIST::GetBounds(uint32_t filter)
 {
     Update();
+    std::vector<uint8_t> counted = kinds;
+    for (int i = 0; !(filter & e3_FILTER_HIDDEN) && i < Count(); ++i)
+        if (places[i].node && places[i].node->flags & e3_FLAG_HIDDEN)
+            counted[i] = 0;
     BOX3D bounds;
-    for (int axis = 0; axis < 3; ++axis)
+    for (int axis = 0; axis < 3; ++axis) {
+        const float *const low = boxes[axis].data(), *const high = boxes[3 + axis].data();
+        float min = bounds.min[axis], max = bounds.max[axis];
         for (int i = 0; i < Count(); ++i) {
-            if (!(kinds[i] & filter) ||
-                (!(filter & e3_FILTER_HIDDEN) && places[i].node->flags & e3_FLAG_HIDDEN))
-                continue;
-            bounds.min[axis] = std::min(bounds.min[axis], boxes[axis][i]);
-            bounds.max[axis] = std::max(bounds.max[axis], boxes[3 + axis][i]);
+            const bool counts = counted[i] & filter;
+            min = std::min(min, counts ? low[i] : min);
+            max = std::max(max, counts ? high[i] : max);
         }
+        bounds.min[axis] = min;
+        bounds.max[axis] = max;
+    }
     return bounds;
 }
 
