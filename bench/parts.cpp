@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "common/Random15.h"
+#include "Scene/E3GCPartList.h"
 #include "tests/fixtures/MakeMesh.h"
 #include "tests/fixtures/TestDriver.h"
 
@@ -147,6 +148,7 @@ FRAME(PartMoved, it.Move(it.AnyPart()));
 FRAME(PartSelected, it.scene->SelectNode(it.AnyPart(), SELECT_ON));
 FRAME(PartHidden, it.AnyPart()->SetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL));
 FRAME(PartAdded, it.Add(it.scene.get()));
+FRAME(First, it.scene->partList->Clear());
 FRAME(HundredMoved, for (int i = 0; i < 100; ++i) it.Move(it.AnyPart()));
 
 // What lies under the mouse, or within so many pixels.

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numbers>
 
 namespace
 {
@@ -143,6 +144,26 @@ TEST_F(MeasureTool, ShowsWhatTheNextClickWouldMeasure)
     Click(-1, 0.5f);
     Mouse(1, 0.5f, V4E_MOUSE_MOVE);
     host->Retire(); // takes the preview with it
+}
+
+// Cutting a large model anew takes longer than a move of the mouse may.
+TEST_F(MeasureTool, LeavesTheSectionAsItIs)
+{
+    ASSERT_TRUE(scene->CreateClipPlane(0));
+    MATRIX3D belowTheTops;
+    belowTheTops.SetRotateX(std::numbers::pi);
+    belowTheTops.MoveTo({0, 0, 0.5f});
+    scene->clipPlaneNode->SetMatrix(&belowTheTops, false);
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    Mouse(1, 0.4f, V4E_MOUSE_MOVE);
+    ASSERT_EQ(Measurements().size(), 1u);
+    ASSERT_TRUE(scene->crossSection);
+    EXPECT_GT(scene->crossSection->linecount, 0u);
+    const uint64_t revision = scene->crossSection->revision;
+    Mouse(1, 0.6f, V4E_MOUSE_MOVE);
+    EXPECT_TRUE(Measurements()[0]->mTextNode) << "its text is a mesh";
+    EXPECT_EQ(scene->crossSection->revision, revision);
 }
 
 TEST_F(MeasureTool, DeletesTheMeasurementThatWasClicked)

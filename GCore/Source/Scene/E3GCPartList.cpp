@@ -149,8 +149,11 @@ void e3_PARTLIST::Update()
 
     for (const int i : std::exchange(changed, {})) {
         places[i].isChanged = false;
-        if (places[i].node)
-            SetObject(i);
+        if (!places[i].node)
+            continue;
+        TreeLevel level;
+        level.Enter(places[i].node, ParentMatrix(places[i]), true);
+        SetObject(i, level);
     }
     std::vector<int> tops = std::exchange(moved, {});
     std::sort(tops.begin(), tops.end(), std::greater<>());
@@ -220,16 +223,14 @@ void e3_PARTLIST::SetPlaces(int begin, int top)
         place.children = level.children ? *level.children : MATRIX3D();
         place.isCounted = !(place.node->flags & e3_FLAG_NOTINBOUNDS) &&
                           (place.parent < 0 || places[place.parent].isCounted);
-        SetObject(i);
+        SetObject(i, level);
     }
 }
 
-void e3_PARTLIST::SetObject(int i)
+void e3_PARTLIST::SetObject(int i, const TreeLevel& level)
 {
     PLACE& place = places[i];
     const e3_NODE& node = *place.node;
-    TreeLevel level;
-    level.Enter(place.node, ParentMatrix(place), true);
     place.object.reset();
     if (level.object != level.children)
         place.object = std::make_unique<MATRIX3D>(*level.object);

@@ -21,6 +21,7 @@ struct e3_HITTEST;
 class e3_NODE;
 class e3_VIEWPORT;
 struct PLANE3D;
+class TreeLevel;
 class TSCENE3D;
 
 class e3_PARTLIST
@@ -83,7 +84,7 @@ private:
     void Restart();
     void Append(e3_NODE* branch);
     void SetPlaces(int begin, int top);
-    void SetObject(int i);
+    void SetObject(int i, const TreeLevel& level);
     BOX3D GetBox(const PLACE& place, const MATRIX3D* matrix) const;
     void SetBox(int i, const BOX3D& box);
     std::vector<int> GetVisits() const;

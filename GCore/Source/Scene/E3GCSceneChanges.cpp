@@ -68,6 +68,8 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
     StopAllBKTasks();
     if (widgetNodes)
         widgetNodes->DeleteAll();
+    const bool isSeen =
+        node->firstChild || !(node->flags & e3_FLAG_HIDDEN) || node == clipPlaneNode;
     const bool hasCut = clipPlaneNode || dropShadow;
     if (IsIn(clipPlaneNode, node))
         clipPlaneNode = nullptr;
@@ -76,7 +78,7 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
     for (int i = lights ? lights->count : 0; i-- > 0;)
         if (IsIn(static_cast<e3_NODE*>(lights->At(i)), node))
             lights->AtDelete(i);
-    if (hasCut && HasContent(node))
+    if (hasCut && isSeen && HasContent(node))
         OnModelChanged();
 }
 

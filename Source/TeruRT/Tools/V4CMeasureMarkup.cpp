@@ -146,9 +146,7 @@ void V4CMeasureMarkup::AddText(const POINT3D& position, const char16_t* text, bo
         mFacingNormal = cosine >= 0 ? facing : -facing;
     mTextViewFraction = pixels / static_cast<float>(mCommandState->mScene->activeViewport->height);
 
-    e3_OBJECT* const mesh = node->CastObject(e3_TYPE_MESH);
-    mesh->flags |= e3_FLAG_AUXILIARY;
-    mesh->SetNameA("v4cmeasure");
+    node->CastObject(e3_TYPE_MESH)->SetNameA("v4cmeasure");
     node->flags |= OWNFLAGS;
     mSprite->mTextNode = node;
 }

@@ -285,10 +285,9 @@ e3_NODE* v4cKQText::GenerateKQMeshFromString(V4CTeruInstance* instance, TSCENE3D
         direction = -direction;
     }
 
-    e3_NODE* const node = scene->CreateChild(0, nullptr, "e3_mesh");
-    auto* const mesh = static_cast<TOBJ3D*>(node->CastObject(e3_TYPE_MESH));
-    node->renderMode = RENDER_MODE_SOLID;
-    node->SetParam(e3_PARAM_VISIBLE, visible, e3_VALUE_BOOL);
+    // A hidden text that isn't part of the model leaves its section and its shadow as they are.
+    const e3_PTR<TOBJ3D> mesh(new TOBJ3D(scene));
+    mesh->flags |= e3_FLAG_AUXILIARY;
     mesh->CreatePoints(static_cast<uint32_t>(flat.mPoints.size()), true);
     std::transform(flat.mPoints.begin(), flat.mPoints.end(), mesh->points, [&](const POINT2D& p) {
         return origin + direction * (scale * (p.x - min.x)) -
@@ -301,6 +300,9 @@ e3_NODE* v4cKQText::GenerateKQMeshFromString(V4CTeruInstance* instance, TSCENE3D
     e3_CONTEXT* const context = scene->GetContext(nullptr);
     mesh->PostProcess(nullptr, context);
     mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES, nullptr, scene->activeViewport, context);
+    e3_NODE* const node = scene->CreateChild(!visible * e3_FLAG_HIDDEN, nullptr, nullptr);
+    node->renderMode = RENDER_MODE_SOLID;
+    node->SetObject(mesh.get());
     return node;
 }
 
