@@ -240,7 +240,12 @@ void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh)
 
 void ModelBuilder::AddClips()
 {
-    for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges)) {
+    if (scene.activeRange)
+        clips.push_back(scene.activeRange);
+    for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges))
+        if (clip != scene.activeRange)
+            clips.push_back(clip);
+    for (e3_MAINRANGE* const clip : clips) {
         MODELCLIP& result = model.clips.emplace_back();
         result.name = Keep(e3Narrow(clip->name.Length() ? clip->name.GetBuffer() : L""));
         result.duration = std::max(clip->end, 0.f);
@@ -302,11 +307,12 @@ std::vector<MODELBONE> ModelBuilder::GetBones(e3_NODE* node, e3_SKIN& skin)
 
 void ModelBuilder::AddShapes(MODELMESH& result, TOBJ3D* mesh)
 {
-    std::vector<POSES> clips;
+    std::vector<std::vector<float>> times;
     std::vector<POINTS> poses;
-    for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges)) {
-        clips.push_back(GetPoses(*mesh, *clip));
-        std::ranges::move(clips.back().points, std::back_inserter(poses));
+    for (e3_MAINRANGE* const clip : clips) {
+        POSES added = GetPoses(*mesh, *clip);
+        times.push_back(std::move(added.times));
+        std::ranges::move(added.points, std::back_inserter(poses));
     }
     if (poses.empty())
         return;
@@ -317,12 +323,12 @@ void ModelBuilder::AddShapes(MODELMESH& result, TOBJ3D* mesh)
     auto pose = mixtures.weights.begin();
     for (size_t clip = 0; clip < clips.size(); ++clip) {
         std::vector<float> weights;
-        for (size_t i = 0; i < clips[clip].times.size(); ++i, ++pose)
+        for (size_t i = 0; i < times[clip].size(); ++i, ++pose)
             weights.insert(weights.end(), pose->begin(), pose->end());
         if (!weights.empty())
             blends.emplace(
                 uint32_t(model.meshes.size()),
-                BLENDS{clip, {0, Keep(std::move(clips[clip].times)), Keep(std::move(weights))}});
+                BLENDS{clip, {0, Keep(std::move(times[clip])), Keep(std::move(weights))}});
     }
 }
 

@@ -61,6 +61,7 @@ private:
     const bool moves;
     e3_CONTEXT* const context;
     MODEL model;
+    std::vector<e3_MAINRANGE*> clips; // the active one first: some formats hold only one
     std::vector<MODELCAMERA> cameras;
     std::vector<MODELLIGHT> lights;
     std::map<e3_NODE*, PLACE> nodes;

@@ -162,9 +162,21 @@ TEST_P(WrittenModel, MovesAsBeforeWhenItComesBack)
         ASSERT_TRUE(Load("/usr/share/assimp/models/" + std::string(model.file)));
         ExpectSameMoves(model.moves, {0.1f, 0.3f, 0.5f, 0.9f}, 1e-3f);
     }
+}
+
+// Collada files hold one clip.
+TEST_P(WrittenModel, ComesBackWithTheClipThatWasActive)
+{
     ASSERT_TRUE(Load("/usr/share/assimp/models/X/Testwuson.X"));
+    EXPECT_TRUE(scene->ActivateRange(scene->GetRange(L"Wuson_Walk")));
     PassThroughFile();
-    EXPECT_EQ(scene->GetRange(L"Wuson_Walk") != nullptr, keepsAll);
+    ASSERT_EQ(scene->activeRange != nullptr, GetParam().keepsBones);
+    if (!scene->activeRange)
+        return;
+    EXPECT_NEAR(scene->GetAnimEnd(), 3.6f, 0.01f);
+    const std::wstring name = scene->activeRange->name.GetBuffer();
+    EXPECT_TRUE(name.starts_with(L"Wuson_Walk"));
+    EXPECT_EQ(scene->GetRange(L"Wuson_Run") != nullptr, GetParam().ending == std::string("glb"));
 }
 
 // Files go straight from key to key. Here cubes fly along curves and turn by more than half a turn
