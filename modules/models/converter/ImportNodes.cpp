@@ -23,7 +23,7 @@ const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
 float GetUnit(const aiScene& scene, std::string_view type)
 {
-    constexpr std::string_view METRES[] = {"dae", "zae", "gltf", "glb"};
+    constexpr std::string_view METRES[] = {"dae", "zae", "gltf", "glb", "ifc"};
     if (std::ranges::find(METRES, type) != std::end(METRES))
         return 1;
     double centimetres = 0;
