@@ -22,7 +22,7 @@ constexpr unsigned long PRESS = V4E_MOUSE_LEFT | V4E_MOUSE_DOWN;
 class MeasureTool : public MeasuringView
 {
 protected:
-    MeasureTool()
+    explicit MeasureTool(V4ERunTimeType type = V4E_RUNTIME_PLAYBACK) : MeasuringView(type)
     {
         for (int height : {1, 2}) {
             const e3_PTR<TOBJ3D> cube = MakeCube(scene);
@@ -212,6 +212,22 @@ TEST_F(MeasureTool, LendsTheMouseToTheNavigation)
     }
 }
 
+class MeasureToolWithoutScripts : public MeasureTool
+{
+protected:
+    MeasureToolWithoutScripts() : MeasureTool(V4E_RUNTIME_NOSCRIPTING) {}
+};
+
+TEST_F(MeasureToolWithoutScripts, KeepsTheMouse)
+{
+    Choose(L"Measure");
+    Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+    Mouse(-1, 0.5f, PRESS | V4E_MOUSE_SHIFT); // there is no navigation to lend it to
+    EXPECT_EQ(picks, 1);
+    Click(1, 0.5f);
+    EXPECT_EQ(Measurements().size(), 1u);
+}
+
 TEST_F(MeasureTool, MeasuresAnglesAlsoAfterTheViewWasMoved)
 {
     settings.mode = 3;
@@ -228,6 +244,24 @@ TEST_F(MeasureTool, MeasuresAnglesAlsoAfterTheViewWasMoved)
     EXPECT_EQ(std::count_if(reports.begin(), reports.end(), [](auto& r) { return r.completed; }),
               1);
     EXPECT_EQ(Measurements().size(), 1u);
+}
+
+TEST_F(MeasureTool, LeavesSavedModelsAsTheyAre)
+{
+    const auto save = [&](const wchar_t* name) {
+        ByteStream file("", name);
+        EXPECT_TRUE((*host)->SaveObject(&file, nullptr));
+        return file.bytes;
+    };
+    constexpr const wchar_t* NAMES[] = {L"a.scene", L"a.obj"};
+    const std::string before[] = {save(NAMES[0]), save(NAMES[1])};
+    Choose(L"Measure");
+    Click(-1, 0.5f);
+    Click(1, 0.5f);
+    Click(0, 0.5f);
+    ASSERT_EQ(Measurements().size(), 1u);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(save(NAMES[i]) == before[i]) << i;
 }
 
 TEST_F(MeasureTool, StartsAnewAfterEscape)

@@ -88,7 +88,7 @@ POINT3D V4CMeasureCommandState::MoveInView(POINT3D point, float x, float y) cons
 MATERIAL3D* V4CMeasureCommandState::GetLabelMaterial()
 {
     if (!mLabelMaterial)
-        mLabelMaterial = mScene->CreateMaterial(e3_FLAG_AUXILIARY);
+        mLabelMaterial = mScene->CreateMaterial(e3_FLAG_AUXILIARY | e3_FLAG_NOTSAVED);
     return mLabelMaterial;
 }
 
