@@ -1,8 +1,8 @@
 // What two or three picks on edges measure.
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 
 #include "MakeMesh.h"
 #include "PickingView.h"
@@ -197,10 +197,10 @@ TEST_F(EdgeMeasure, MeasuresRadiiByAnEdgeOrByThreePoints)
     EXPECT_NEAR(reports[0].value, std::sqrt(0.5), 1e-5);
     EXPECT_FALSE(reports[0].completed);
 
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     const SNAP almostStraight = Point({2, 1e-6f, 0}); // a circle larger than the world
     state.process_circular_mode(almostStraight.get(), true);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 20); // of the processor, not of the wall
     Pick(Point({3, 0, 0}));
     Pick(Point({4, 0, 0}));
     state.process_circular_mode(nullptr, false); // nothing goes through four points

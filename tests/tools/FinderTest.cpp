@@ -133,6 +133,22 @@ TEST_F(Finders, SeeChangesOfTheMesh)
     EXPECT_NEAR(Snap(POINT3D(1.7f, 0.75f, 1), POINT3D(0, 0, -1))->mGeometry->mRadius, 2, 1e-5);
 }
 
+// The mesh may have changed since the hit.
+TEST_F(Finders, TakeAPointWhereTheTriangleHasGone)
+{
+    const e3_PTR<TOBJ3D> plate = MakePlate(scene, 1, 24);
+    Show(plate);
+    const RAY3D ray{{0, 0, 50}, {0, 0, -1}};
+    e3_HITTESTITEM hit;
+    hit.kind = e3_HITKIND_MESHTRIANGLE;
+    for (const int triangle : {int(plate->tricount), -1}) {
+        hit.index = triangle;
+        const auto snap = V4CSnap::InferenceTest(&ray, 0.1f, &hit, node, &observer, false);
+        EXPECT_EQ(Describe(snap.get()), "point");
+        EXPECT_EQ(v4csnap::GetPoint(*plate, triangle, 1), plate->points[0]);
+    }
+}
+
 // As cutting leaves them: edges of any length.
 TEST_F(Finders, CatchUnevenRims)
 {

@@ -4,6 +4,7 @@
 #include "MeasuringView.h"
 #include "Tools/V4CDistanceMarkup.h"
 #include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CRadialMarkup.h"
 
 namespace
 {
@@ -124,6 +125,19 @@ TEST_F(MeasureDistance, DrawsItsLinesToTheValue)
     const POINT3D aUp(0, 3, 0), bUp(2, 3, 0);
     EXPECT_EQ(linear({1, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}}));
     EXPECT_EQ(linear({5, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}, {bUp, {5, 3, 0}}}));
+
+    const auto radial = [&](const POINT3D& value, bool drawCircle) {
+        return Lines(V4CRadialMarkup(&state, normal, a, right, {}, right, up, value, 1,
+                                     V4E_UNITS_NONE, V4E_EDIT_INPLANE, drawCircle, true));
+    };
+    for (const float y : {3.0f, 0.5f}) { // outside and inside
+        const LINES lines = radial({0, y, 0}, false);
+        ASSERT_EQ(lines.size(), 2u);
+        EXPECT_EQ(lines[0], std::pair(up, POINT3D(0, y, 0)));
+        EXPECT_EQ(lines[1].first, POINT3D(0, y, 0));
+        ExpectNear(lines[1].second, {40 * PIXEL, y, 0}); // where the text begins
+    }
+    EXPECT_EQ(radial({0, 3, 0}, true).size(), 3u);
 }
 
 } // namespace
