@@ -159,7 +159,7 @@ TEST_F(EdgeMeasure, HasItsTextAlongTheDimensionLineOfParallelEdges)
         V4CMeasureMarkupDefinition shown;
         state.mMarkups[0]->GetMarkupDefinition(&shown);
         const auto &x = shown.textDirection, &y = shown.textVertical;
-        EXPECT_NEAR(std::abs(x[0] * text.x + x[1] * text.y), 1, 1e-5);
+        EXPECT_NEAR(x[0] * text.x + x[1] * text.y, 1, 1e-5);
         EXPECT_NEAR(x[0] * y[1] - x[1] * y[0], 1, 1e-5) << "mirrored, or seen from its edge";
         state.ProcessReset(false);
         state.mMarkups.clear();

@@ -41,8 +41,7 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
     direction2.Normalize();
 
     const POINT3D beside = MoveInView(anchor1, PIXELS, 0);
-    const POINT3D screenRight = (beside - anchor1).Normalize();
-    POINT3D textDirection = screenRight;
+    POINT3D textDirection = beside - anchor1;
     POINT3D textVertical = MoveInView(anchor1, 0, -PIXELS) - anchor1;
     const bool isAlongLine = axisFlags & ALONGLINE;
     if (isAlongLine || (!preview && !(axisFlags & FACINGSCREEN))) { // flat, and never mirrored
@@ -50,7 +49,7 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
             isAlongLine
                 ? GetDimensionLine(anchor1, anchor2, direction1)
                 : measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1;
-        textDirection = Dot(line, screenRight) < 0 ? -line : line;
+        textDirection = TurnToRead(line, anchor1);
         textVertical = Cross(normal, textDirection);
     }
 
