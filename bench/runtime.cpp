@@ -83,7 +83,8 @@ void Measure(benchmark::State& state)
         view->MouseEvent(x, y, V4E_MOUSE_MOVE);
     }
 }
-BENCHMARK(Measure)->ArgName("picked")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK(Measure)->ArgName("picked")->Arg(0)->Arg(1)->MeasureProcessCPUTime()->Unit(
+    benchmark::kMicrosecond);
 
 void ReadPositions(benchmark::State& state)
 {
