@@ -65,14 +65,7 @@ void SetSize(int width, int height)
     Redraw();
 }
 
-// A new size of the view asks GTK for another allocation, which has the same size.
-void Resized(GtkWidget*, GdkRectangle* place, void*)
-{
-    static GdkRectangle last;
-    if (place->width != last.width || place->height != last.height)
-        SetSize(place->width, place->height);
-    last = *place;
-}
+void Resized(GtkWidget*, GdkRectangle* place, void*) { SetSize(place->width, place->height); }
 
 // All that happens by itself happens here: scripts' timers, the animation, and painting when the
 // runtime or this program has changed something.

@@ -21,6 +21,26 @@ TEST_F(View, PaintsInEveryWidgetThatTheHostGives)
     }
 }
 
+// Hosts hand on each size that GTK gives their widget.
+TEST_F(View, IsContentWithItsPlace)
+{
+    struct Widget {
+        V4CRuntimeInstance* instance;
+        int sizes;
+    } widget{host->instance, 0};
+    GtkWidget* const content = gtk_layout_new(nullptr, nullptr);
+    const auto resized = +[](GtkWidget* content, GdkRectangle* place, Widget* widget) {
+        if (++widget->sizes < 100)
+            widget->instance->SetViewport(content, 0, 0, place->width, place->height, 1, 1, 0, 0,
+                                          place->width, place->height);
+    };
+    g_signal_connect(content, "size-allocate", G_CALLBACK(resized), &widget);
+    GtkWidget* const window = NewWindow(content);
+    EXPECT_LT(widget.sizes, 5);
+    EXPECT_FALSE(Context()->GetViewport()->lens->windowActive) << "all of it can be seen";
+    gtk_widget_destroy(window);
+}
+
 TEST_F(View, ListsRenderersAndFallsBack)
 {
     ASSERT_TRUE(Context());

@@ -18,6 +18,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <gtk/gtk.h>
+#include <tuple>
 
 namespace
 {
@@ -272,13 +273,25 @@ bool V4CZQRenderContext::SetViewport(GtkWidget* widget, long x, long y, unsigned
                                      double newHeightInPoints, long newClipX, long newClipY,
                                      unsigned long newClipWidth, unsigned long newClipHeight)
 {
-    const bool isClipped = newClipWidth && newClipHeight;
-    clipX = isClipped ? newClipX : 0;
-    clipY = isClipped ? newClipY : 0;
-    clipWidth = isClipped ? newClipWidth : 0;
-    clipHeight = isClipped ? newClipHeight : 0;
     widthInPoints = newWidthInPoints;
     heightInPoints = newHeightInPoints;
+    // The view's own place as its visible part means all of it.
+    if (!newClipWidth || !newClipHeight ||
+        std::tie(newClipX, newClipY, newClipWidth, newClipHeight) == std::tie(x, y, width, height))
+        newClipX = newClipY = newClipWidth = newClipHeight = 0;
+
+    // Hosts come here with each allocation, and a child that is moved asks GTK for another one.
+    GtkWidget* const parent = childWindow ? childWindow->parent : nullptr;
+    const bool isMoved =
+        std::tie(viewX, viewY, fullWidth, fullHeight) != std::tie(x, y, width, height) ||
+        std::tie(clipX, clipY, clipWidth, clipHeight) !=
+            std::tie(newClipX, newClipY, newClipWidth, newClipHeight);
+    if (parent && (!widget || widget == parent) && !isMoved)
+        return true;
+    clipX = newClipX;
+    clipY = newClipY;
+    clipWidth = newClipWidth;
+    clipHeight = newClipHeight;
     if (childWindow)
         MoveViewport(widget, x, y, width, height);
     else if (!CreatePlatformWindow(widget, x, y, width, height))
