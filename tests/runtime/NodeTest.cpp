@@ -98,7 +98,7 @@ TEST_F(Nodes, AreVisitedAndSelectedQuicklyWhenThereAreMany)
         Add(last);
     const std::clock_t start = std::clock();
     int on = 1;
-    for (int i = 0; i < MANY; ++i) {
+    for (int i = 0; i < view.GetNumChildren(last); ++i) {
         void* const node = view.GetNthChild(last, i);
         EXPECT_EQ(view.GetNthChildFiltered(last, i, V4E_FILTER_ANY), node);
         view.SetNodeParam(node, V4E_NODE_SELECTED, &on, false);

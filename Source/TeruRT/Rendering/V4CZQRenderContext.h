@@ -164,7 +164,8 @@ private:
     bool CanPaint() const;
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder);                       // false without one
-    e3_NODE* FindChild(void* node, long n, std::optional<V4ENodeFilter> filter); // none: any node
+    // Null stands for the scene; without a filter it is every child.
+    const std::vector<e3_NODE*>& ChildrenOf(void* node, std::optional<V4ENodeFilter> filter);
     void MeasureSectionBox();
     void PlaceSection(); // where the settings want it
 
@@ -194,8 +195,8 @@ private:
     V4CWqScene* scriptScene = nullptr; // one reference
     std::unique_ptr<V4CTransientGraphics> transientGraphics;
 
-    // Hosts ask for one child after the other by its number. These are the answers, by parent and
-    // filter, until a tree changes.
+    // Hosts ask for one child after the other by its number, and each time how many there are.
+    // These are the answers, by parent and filter, until a tree changes.
     std::map<std::pair<e3_NODE*, std::optional<V4ENodeFilter>>, std::vector<e3_NODE*>> children;
     unsigned childrenChanges = 0; // treeChanges
 

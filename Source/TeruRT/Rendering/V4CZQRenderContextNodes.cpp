@@ -16,6 +16,11 @@ constexpr long DONE = 0, REFUSED = 1;
 constexpr int TEXTROOM = 255; // a host's text has 256 characters with the end
 constexpr int RENDERMODES = 16;
 
+e3_NODE* At(const std::vector<e3_NODE*>& nodes, long n)
+{
+    return n >= 0 && n < std::ssize(nodes) ? nodes[n] : nullptr;
+}
+
 long CountPictures(e3_NODE& node)
 {
     auto* const mesh = static_cast<e3_MESH*>(node.CastObject(e3_TYPE_MESH));
@@ -82,22 +87,13 @@ long ChangeNode(e3_NODE& node, V4ENodeParam param, void* value)
 
 void* V4CZQRenderContext::GetSceneRoot() { return static_cast<e3_NODE*>(scene.get()); }
 
-long V4CZQRenderContext::GetNumChildren(void* node)
+const std::vector<e3_NODE*>& V4CZQRenderContext::ChildrenOf(void* node,
+                                                            std::optional<V4ENodeFilter> filter)
 {
+    static const std::vector<e3_NODE*> NONE;
     auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
-    long count = 0;
-    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
-        ++count;
-    return count;
-}
-
-void* V4CZQRenderContext::GetNthChild(void* node, long n) { return FindChild(node, n, {}); }
-
-e3_NODE* V4CZQRenderContext::FindChild(void* node, long n, std::optional<V4ENodeFilter> filter)
-{
-    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
-    if (!parent || !parent->firstChild || n < 0)
-        return nullptr;
+    if (!parent || !parent->firstChild)
+        return NONE;
     if (std::exchange(childrenChanges, treeChanges) != treeChanges)
         children.clear();
     auto known = children.find({parent, filter});
@@ -108,21 +104,21 @@ e3_NODE* V4CZQRenderContext::FindChild(void* node, long n, std::optional<V4ENode
                 found.push_back(child);
         known = children.emplace(std::pair(parent, filter), std::move(found)).first;
     }
-    return n < static_cast<long>(known->second.size()) ? known->second[n] : nullptr;
+    return known->second;
 }
+
+long V4CZQRenderContext::GetNumChildren(void* node) { return std::ssize(ChildrenOf(node, {})); }
 
 long V4CZQRenderContext::GetNumChildrenFiltered(void* node, V4ENodeFilter filter)
 {
-    auto* const parent = static_cast<e3_NODE*>(node ? node : GetSceneRoot());
-    long count = 0;
-    for (e3_NODE* child = parent ? parent->firstChild : nullptr; child; child = child->next)
-        count += FilterNode(child, filter);
-    return count;
+    return std::ssize(ChildrenOf(node, filter));
 }
+
+void* V4CZQRenderContext::GetNthChild(void* node, long n) { return At(ChildrenOf(node, {}), n); }
 
 void* V4CZQRenderContext::GetNthChildFiltered(void* node, long n, V4ENodeFilter filter)
 {
-    return FindChild(node, n, filter);
+    return At(ChildrenOf(node, filter), n);
 }
 
 void* V4CZQRenderContext::GetParent(void* node)
