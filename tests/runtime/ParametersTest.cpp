@@ -177,4 +177,34 @@ TEST_F(Parameters, SwitchingTheProjectionKeepsTheSizeAtTheTarget)
     EXPECT_EQ(Get(V4E_PARAMETER_NODECAMERA, none).targetDistance, 77);
 }
 
+TEST_F(Parameters, TheSuggestedCameraShowsAllInEveryProjection)
+{
+    AddCube();
+    const float diagonal = std::sqrt(3.0f);
+    for (const int projection : {V4E_PERSPECTIVE, V4E_ORTHOGRAPHIC}) {
+        V4CCameraInfo camera;
+        camera.projection = projection;
+        camera.orthographicScale = 50; // only a corner of it
+        Context()->SetCamera(camera);
+        camera = Get<V4CCameraInfo>(V4E_PARAMETER_SUGGESTEDCAMERA);
+        const double shown = projection == V4E_ORTHOGRAPHIC
+                                 ? 1 / camera.orthographicScale
+                                 : 2 * camera.targetDistance * std::tan(camera.fieldOfView / 2);
+        EXPECT_GT(shown, diagonal);
+        EXPECT_LT(shown, 1.5 * diagonal);
+    }
+}
+
+// As narrow as a camera gets.
+TEST_F(Parameters, AStandardViewNeedsNoFieldOfView)
+{
+    AddCube();
+    V4CCameraInfo camera;
+    camera.standardView = V4E_VIEW_TOP;
+    camera.fieldOfView = 0;
+    camera = Get(V4E_PARAMETER_STANDARDCAMERA, camera);
+    EXPECT_EQ(camera.frame[3][0], 0.5);
+    EXPECT_TRUE(std::isfinite(camera.targetDistance));
+}
+
 } // namespace

@@ -156,9 +156,13 @@ TEST_F(CrossSection, IsFacedByTheCamera)
     host->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
     Switch(true); // before the model comes
     AddCube(1);
-    for (const int projection : {V4E_PERSPECTIVE, V4E_ORTHOGRAPHIC}) {
+    for (const auto& [projection, binding] : {std::pair(V4E_PERSPECTIVE, V4E_BINDING_MAX),
+                                              {V4E_ORTHOGRAPHIC, V4E_BINDING_MAX},
+                                              {V4E_ORTHOGRAPHIC, V4E_BINDING_ABSOLUTE}}) {
         V4CCameraInfo camera;
         camera.projection = projection;
+        camera.binding = binding;
+        camera.widthInPoints = 20;
         camera.fieldOfView = 1;
         view->SetCamera(camera);
         host->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
@@ -169,7 +173,8 @@ TEST_F(CrossSection, IsFacedByTheCamera)
         EXPECT_NEAR(camera.frame[2][2], -1, 1e-6);
         EXPECT_NEAR(camera.frame[1][1], 1, 1e-6);
         if (projection == V4E_ORTHOGRAPHIC) {
-            EXPECT_NEAR(camera.orthographicScale, 1 / (3.4 * radius), 1e-6);
+            const float zoom = e3GetFloat(scene->GetActiveCamera()->object, e3_PARAM_CAMERAZOOM);
+            EXPECT_NEAR(zoom, 2 / (3.4 * radius), 1e-6);
         }
     }
 }

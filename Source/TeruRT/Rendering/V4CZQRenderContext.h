@@ -149,7 +149,8 @@ private:
     void SwitchProjection();
     void ShowToolToggle(int shown); // as V4E_PARAMETER_TOOLTOGGLE says
     void PlaceToolToggle(const int (&place)[2]);
-    void ShowAll(); // moves the camera to where it sees the whole model
+    void ShowAll();              // moves the camera to where it sees the whole model
+    void FitZoom(e3_NODE& node); // of an orthographic camera, so that it shows the node
     void TransformModel(const V4CConversionSettings& settings, bool withAnimation);
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
                           const V4CConversionSettings& settings);

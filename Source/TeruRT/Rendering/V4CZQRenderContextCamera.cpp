@@ -16,6 +16,12 @@ namespace
 constexpr double SMALLEST = 1e-6; // field of view and orthographic scale
 constexpr double WIDEST = 0.99 * std::numbers::pi;
 
+// What a camera can make of the host's.
+double FieldOfView(const V4CCameraInfo& info)
+{
+    return std::clamp(info.fieldOfView, SMALLEST, WIDEST);
+}
+
 CAMERA3D* CameraOf(e3_NODE* node)
 {
     return node ? dynamic_cast<CAMERA3D*>(node->CastObject(e3_TYPE_CAMERA)) : nullptr;
@@ -77,7 +83,7 @@ void V4CZQRenderContext::SetCamera(const V4CCameraInfo& info)
 
     if (info.projection == V4E_PERSPECTIVE) {
         camera->SetOrtho(false);
-        camera->SetFOV(float(std::clamp(info.fieldOfView, SMALLEST, WIDEST)));
+        camera->SetFOV(float(FieldOfView(info)));
     } else if (info.projection == V4E_ORTHOGRAPHIC) {
         camera->SetOrtho(true);
         double zoom = 2 * std::max(info.orthographicScale, SMALLEST);
@@ -173,6 +179,22 @@ void V4CZQRenderContext::SwitchProjection()
     DirtyViews();
 }
 
+// The size of what an orthographic camera shows doesn't depend on where it stands.
+void V4CZQRenderContext::FitZoom(e3_NODE& node)
+{
+    CAMERA3D* const camera = CameraOf(scene->GetActiveCamera());
+    if (!camera || !camera->IsOrtho())
+        return;
+    MATRIX3D world;
+    node.GetWorldMatrix(&world, 0);
+    BOX3D box;
+    if (!node.GetBoundingBox(&box, &world, nullptr, e3_FILTER_RENDERABLES))
+        return;
+    const float diagonal = (box.max - box.min).Length();
+    if (diagonal > 0)
+        e3SetFloat(camera, e3_PARAM_CAMERAZOOM, 2 / diagonal * 0.8f);
+}
+
 void V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo& info)
 {
     if (!scene)
@@ -180,6 +202,7 @@ void V4CZQRenderContext::GetSuggestedCamera(V4CCameraInfo& info)
     e3_ZOOM request;
     request.flags = e3_ZOOM_VISIBLE | e3_ZOOM_NOVIEW | e3_ZOOM_FITGRID;
     scene->Zoom(viewport, &request);
+    FitZoom(*scene);
     GetCamera(info);
     info.nearClip = info.farClip = -1;
 }
@@ -194,7 +217,7 @@ bool V4CTeruInstance::GetStandardCamera(V4CCameraInfo* info)
     const POINT3D size = max - min;
     const POINT3D centre = min + size * 0.5f;
     const double radius = 0.5 * size.Length();
-    const double distance = radius * 1.7 / std::tan(info->fieldOfView * 0.5);
+    const double distance = radius * 1.7 / std::tan(FieldOfView(*info) * 0.5);
 
     // The rows of the frame; the eye stands at the distance against the direction of view.
     constexpr double h = float(std::numbers::sqrt2 * 0.5);

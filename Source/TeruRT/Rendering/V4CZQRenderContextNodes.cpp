@@ -312,19 +312,7 @@ bool V4CZQRenderContext::ZoomToNode(void* handle)
     request.flags =
         e3_ZOOM_VISIBLE | e3_ZOOM_HIDDEN | e3_ZOOM_NOVIEW | e3_ZOOM_FITGRID | e3_ZOOM_KEEPDIRECTION;
     request.node = node;
-    const bool zoomed = scene->Zoom(viewport, &request);
-
-    e3_NODE* const eye = scene->GetActiveCamera();
-    auto* const camera = eye ? static_cast<e3_CAMERA*>(eye->CastObject(e3_TYPE_CAMERA)) : nullptr;
-    if (!camera || !camera->IsOrtho())
-        return zoomed;
-    MATRIX3D world;
-    node->GetWorldMatrix(&world, 0);
-    BOX3D box;
-    if (!node->GetBoundingBox(&box, &world, nullptr, e3_FILTER_RENDERABLES))
-        return zoomed;
-    const float diagonal = (box.max - box.min).Length();
-    if (diagonal > 0)
-        e3SetFloat(camera, e3_PARAM_CAMERAZOOM, 2 / diagonal * 0.8f);
-    return zoomed;
+    const bool isDone = scene->Zoom(viewport, &request);
+    FitZoom(*node);
+    return isDone;
 }

@@ -190,5 +190,7 @@ void V4CZQRenderContext::FaceCrossSection()
     info.targetDistance = distance;
     if (info.projection == V4E_ORTHOGRAPHIC)
         info.orthographicScale = 1 / (radius * 0.85 * 4);
+    if (info.binding == V4E_BINDING_ABSOLUTE && widthInPoints > 0)
+        info.orthographicScale *= widthInPoints;
     SetCamera(info);
 }
