@@ -1,3 +1,6 @@
+#include "TestDriver.h"
+#include "TestObject.h"
+#include "Tools/V4CSelectObserver.h"
 #include "ViewFixture.h"
 
 #include <gdk/gdkx.h> // last: its macros have everyday names
@@ -38,6 +41,85 @@ TEST_F(View, IsContentWithItsPlace)
     GtkWidget* const window = NewWindow(content);
     EXPECT_LT(widget.sizes, 5);
     EXPECT_FALSE(Context()->GetViewport()->lens->windowActive) << "all of it can be seen";
+    gtk_widget_destroy(window);
+}
+
+TEST_F(View, PaintsAgainAfterAFailure)
+{
+    struct Failing : V4CSelectObserver {
+        explicit Failing(V4CTeruInstance* instance) : V4CSelectObserver(instance) {}
+        void MouseEvent(long, long, unsigned long) override {}
+        void ToolEvent(const wchar_t*) override {}
+        void ProcessPreRepaint() override
+        {
+            if (!std::exchange(hasFailed, true))
+                throw std::bad_alloc();
+        }
+        bool hasFailed = false;
+    };
+    AddCube();
+    GtkWidget* const content = gtk_event_box_new();
+    GtkWidget* const window = NewWindow(content);
+    uint32_t pixel;
+    V4CPixelBuffer picture{1, 1, 4, &pixel};
+    Context()->CloseWindow();
+    (*host)->CapturePixelBuffer(picture); // of a view that has no window
+    ASSERT_TRUE(Show(content));
+    auto* const instance = static_cast<V4CTeruInstance*>(host->instance);
+    instance->AddSelectObserver(new Failing(instance));
+    (*host)->Render();
+    EXPECT_GT(Colors(content), 1u);
+    gtk_widget_destroy(window);
+}
+
+// The host may close the window over a report of the engine.
+TEST_F(View, ReportsWhenTheFrameIsComplete)
+{
+    struct Complaining : TestObject {
+        Complaining() : TestObject(e3_TYPE_RENDERABLE, {{0, 0, 0}, {1, 1, 1}}) {}
+        E3RESULT PreRender(e3_VIEWPORT* viewport, e3_NODE*, const MATRIX3D*, RENDER_SPEC2&,
+                           e3_CONTEXT*) override
+        {
+            e3Error("damaged");
+            EXPECT_TRUE(viewport->driver);
+            return E3_OK;
+        }
+    };
+    const e3_PTR<e3_OBJECT> object = e3Take(new Complaining);
+    Context()->GetScene()->CreateChild(0, nullptr, nullptr)->SetObject(object);
+    GtkWidget* const content = gtk_event_box_new();
+    GtkWidget* window = NewWindow(content);
+    ASSERT_TRUE(Show(content));
+    (*host)->SetApplicationDebugPrintHandler(
+        [](const wchar_t*, void* window) {
+            gtk_widget_destroy(std::exchange(*static_cast<GtkWidget**>(window), nullptr));
+        },
+        &window);
+    (*host)->Render();
+    EXPECT_FALSE(window);
+    EXPECT_FALSE(Context()->Visible());
+}
+
+// A driver may not be able to paint a view as large as that.
+TEST_F(View, TellsTheDriverItsSizeBeforeItAsks)
+{
+    struct Small : TestDriver {
+        void SetViewportSize(int width, int) override { caps[DRIVER_CAPS_UNUSABLE] = width > 1000; }
+        void PresentFrame(_GdkDrawable*, const tagRECT*) override { ++frames; }
+        int frames = 0;
+    };
+    GtkWidget* const content = gtk_event_box_new();
+    GtkWidget* const window = NewWindow(content);
+    ASSERT_TRUE(Show(content));
+    (*host)->Render();
+    Small small;
+    DRIVER3D* const usual = std::exchange(Context()->GetViewport()->driver, &small);
+    for (const unsigned long width : {2000, 200}) {
+        (*host)->SetViewport(content, 0, 0, width, 100, width, 100, 0, 0, 0, 0);
+        (*host)->Render();
+        EXPECT_EQ(small.frames, width < 1000);
+    }
+    Context()->GetViewport()->driver = usual;
     gtk_widget_destroy(window);
 }
 

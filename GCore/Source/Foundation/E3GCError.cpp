@@ -6,6 +6,7 @@
 #include <gtk/gtk.h>
 #include <utility>
 
+#include "common/Meanwhile.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCString.h"
 
@@ -39,9 +40,8 @@ int _e3Error(const char* text)
 {
     if (showing)
         return 0;
-    showing = true;
+    const Meanwhile isShown(showing, true);
     errorSink(text);
-    showing = false;
     return 0;
 }
 

@@ -162,7 +162,8 @@ private:
     void ForgetChild();     // GTK is destroying it
     void SetHostWidget(GtkWidget* widget);
     void NameMouseWindow(); // for the host: the window that lies under the mouse
-    bool CanPaint() const;
+    void PaintFrame();
+    bool CanPaint();
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown
     static bool GetPluginPath(V4CString& folder);                       // false without one
     // Null stands for the scene; without a filter it is every child.

@@ -1,7 +1,9 @@
 // Pictures of the view in the host's memory, and the host's pictures over the view.
 #include "Rendering/V4CZQRenderContext.h"
 
+#include "common/Meanwhile.h"
 #include "GCore.h"
+#include "Rendering/V4CPainting.h"
 #include "Rendering/V4CTransientGraphics.h"
 
 #include <algorithm>
@@ -61,7 +63,11 @@ void V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer& buffer)
     request.width = buffer.width;
     request.height = buffer.height;
     request.flags = e3_BMPEXPORT_ANTIALIAS;
-    const bool isPainted = scene->GetThumbnailImage(&request, context);
+    bool isPainted;
+    {
+        const V4CPainting painting(isPainting);
+        isPainted = scene->GetThumbnailImage(&request, context);
+    }
     const e3_PTR<TPicture> picture = e3Take(request.picture);
     if (isPainted && picture)
         CopyPicture(*picture, buffer);
@@ -76,21 +82,16 @@ void V4CZQRenderContext::CapturePixelBuffer(V4CPixelBuffer& buffer)
     if (!viewport || !IsUsable(buffer))
         return;
     const bool wasActive = isActive;
-    if (!wasActive)
-        ActivateForRendering(true);
-    if (!viewport->driver)
-        return;
+    ActivateForRendering(true);
     const e3_PTR<TPicture> picture = e3Take(new TPicture);
-    isCapturing = true;
-    if (viewport->driver->Capture(picture)) {
+    if (viewport->driver && viewport->driver->Capture(picture)) {
+        const Meanwhile capturing(isCapturing, true);
         Render();
         if (viewport->driver)
             viewport->driver->Capture(nullptr);
     }
-    isCapturing = false;
     CopyPicture(*picture, buffer);
-    if (!wasActive)
-        ActivateForRendering(false);
+    ActivateForRendering(wasActive);
 }
 
 void V4CZQRenderContext::SetSpriteFromPixelBuffer(char* name, V4CPixelBuffer& buffer)

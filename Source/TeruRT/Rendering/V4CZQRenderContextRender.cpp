@@ -3,6 +3,7 @@
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
 #include "Images/E3GCPicture.h"
+#include "Rendering/V4CPainting.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScene.h"
@@ -80,10 +81,12 @@ void V4CZQRenderContext::ActivateForRendering(bool on)
 }
 
 // Without 2D transforms a driver can't paint views that are larger than this.
-bool V4CZQRenderContext::CanPaint() const
+bool V4CZQRenderContext::CanPaint()
 {
     constexpr unsigned long LARGEST = 4096;
     DRIVER3D* const driver = viewport->driver;
+    if (std::exchange(viewport->sizeChanged, false)) // it may be able to paint the new size
+        driver->SetViewportSize(viewport->width, viewport->height);
     if (driver->GetCaps(DRIVER_CAPS_UNUSABLE))
         return false;
     return driver->GetCaps(DRIVER_CAPS_LARGEVIEWS) ||
@@ -97,29 +100,33 @@ void V4CZQRenderContext::Render()
     ActivateForRendering(Visible());
     if (!isActive)
         return;
-    isPainting = true;
+    const V4CPainting painting(isPainting);
     if (V4CTeruInstance* const instance = GetInstance())
         instance->PreRenderEvent();
     PrepareLightsAndMaterials();
     if (viewport->driver && (renderWidth || renderHeight)) {
-        GdkDrawable* const window = childWindow ? Gdk_Window(childWindow, 0) : nullptr;
-        tagRECT rect{0, 0, static_cast<int>(renderWidth), static_cast<int>(renderHeight)};
-        if (CanPaint()) {
-            viewport->lensValid = false; // scripts move cameras without telling anybody
-            scene->Render(viewport, window, &rect, context, SCENE_RENDER_FORCE);
-        } else if (window) {
-            GdkColor gray{0, 127, 127, 127};
-            gdk_color_parse("gray", &gray);
-            GdkGC* const gc = gdk_gc_new(window);
-            gdk_gc_set_rgb_fg_color(gc, &gray);
-            gdk_draw_rectangle(window, gc, TRUE, 0, 0, rect.right, rect.bottom);
-            g_object_unref(gc);
-        }
+        PaintFrame();
         scene->UpdateScreen(SCREEN_CONTENT | SCREEN_VIEW, viewport);
     }
     if (transientGraphics)
         transientGraphics->ValidateTransientGraphics();
-    isPainting = false;
+}
+
+void V4CZQRenderContext::PaintFrame()
+{
+    GdkDrawable* const window = childWindow ? Gdk_Window(childWindow, 0) : nullptr;
+    tagRECT rect{0, 0, static_cast<int>(renderWidth), static_cast<int>(renderHeight)};
+    if (CanPaint()) {
+        viewport->lensValid = false; // scripts move cameras without telling anybody
+        scene->Render(viewport, window, &rect, context, SCENE_RENDER_FORCE);
+    } else if (window) {
+        GdkColor gray{0, 127, 127, 127};
+        gdk_color_parse("gray", &gray);
+        GdkGC* const gc = gdk_gc_new(window);
+        gdk_gc_set_rgb_fg_color(gc, &gray);
+        gdk_draw_rectangle(window, gc, TRUE, 0, 0, rect.right, rect.bottom);
+        g_object_unref(gc);
+    }
 }
 
 // --- Lights
