@@ -75,6 +75,8 @@ bool V4CAdvance(V4CPlayState& state, int& direction, double& time, const V4CAnim
     } else {
         return false;
     }
+    if (!std::isfinite(time)) // the host's speed may be anything
+        time = range.start;
     if (state.loopCount == 0) {
         direction = 1;
         time = range.start;

@@ -45,6 +45,8 @@ void V4CTeruInstance::KeyEvent(long key, unsigned long flags)
 
 void V4CTeruInstance::ToolEvent(const wchar_t* name, V4ECustomButtonType type)
 {
+    if (!name)
+        name = L""; // no tool
     Serve([&] {
         unsigned long width = 0, height = 0;
         if (renderContext) {

@@ -114,10 +114,13 @@ void V4CTeruInstance::Call::Report(const char* text)
 bool V4CTeruInstance::Init(V4ERunTimeType type)
 {
     return Serve(false, [&] {
+        if (scriptEngine && scriptEngine->IsBusy())
+            return false; // a script that runs can't lose its engine
         if (type == V4E_RUNTIME_PLAYBACK) {
-            scriptEngine = std::make_unique<V4CPlaybackScriptEngine>(this);
-            if (!scriptEngine->Init())
+            auto made = std::make_unique<V4CPlaybackScriptEngine>(this);
+            if (!made->Init())
                 return false;
+            scriptEngine = std::move(made);
         }
         SetViewport(nullptr, 0, 0, 10, 10, 10, 10, 0, 0, 0, 0);
         return true;

@@ -26,6 +26,7 @@ TEST(AnimationClock, PlaysLoopsAndPingPong)
         {V4E_PLAY_LOOP, -1, 1, 1.9, 3.0, 0.0, 1, -1, V4E_PLAY_LOOP},
         {V4E_PLAY_LOOP, 1, 1, 1.9, 0.3, 0.0, 1, 0, V4E_PLAY_OFF},
         {V4E_PLAY_LOOP, 0, 1, 1.0, 0.3, 0.0, 1, 0, V4E_PLAY_OFF},
+        {V4E_PLAY_LOOP, -1, 1, 1.0, NAN, 0.0, 1, -1, V4E_PLAY_LOOP},
         {V4E_PLAY_PINGPONG, -1, 1, 1.8, 0.5, 2.0, -1, -1, V4E_PLAY_PINGPONG},
         {V4E_PLAY_PINGPONG, -1, -1, 2.0, 0.5, 1.5, -1, -1, V4E_PLAY_PINGPONG},
         {V4E_PLAY_PINGPONG, 2, -1, 0.1, 0.5, 0.0, 1, 1, V4E_PLAY_PINGPONG},

@@ -247,6 +247,15 @@ TEST(Instance, MayBeRetiredByItsOwnScripts)
     EXPECT_EQ(other.Value("new Sample instanceof Object").substr(0, 5), L"Line:");
 }
 
+TEST(Instance, KeepsTheEngineWhoseScriptRuns)
+{
+    TestHost host;
+    GiveCall(host, [&] { EXPECT_FALSE(host->Init(V4E_RUNTIME_PLAYBACK)); });
+    EXPECT_EQ(host.Run("host.call(); console.print(typeof host)"), L"object");
+    EXPECT_TRUE(host->Init(V4E_RUNTIME_PLAYBACK));
+    EXPECT_EQ(host.Value("typeof host + new Vector3(1, 2, 2).length"), L"undefined3");
+}
+
 TEST(Instance, LeavesAnotherOneAlone)
 {
     TestHost first;
