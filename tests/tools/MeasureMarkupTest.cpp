@@ -155,6 +155,34 @@ TEST_F(MeasureMarkup, IsHitAtItsTextWhereItIsPainted)
     EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 50 - 13, e3_HIT_SPRITES));
 }
 
+TEST_F(MeasureMarkup, IsHiddenOnlyWhereItsPointsAreCutAway)
+{
+    state.mLineColor = 0x0000FF;
+    const TestMarkup markup(&state, 10, V4E_EDIT_INPLANE);
+    const auto isSeen = [&] {
+        constexpr uint32_t RED = 0xFF0000FF;
+        std::vector<uint32_t> pixels(WIDTH * HEIGHT);
+        V4CPixelBuffer picture{WIDTH, HEIGHT, WIDTH * 4, pixels.data()};
+        (*host)->RenderToPixelBuffer(picture);
+        return std::ranges::count(pixels, RED) > 0;
+    };
+    EXPECT_TRUE(isSeen());
+    scene->clipPlaneNode = scene->CreateChild(0, nullptr, nullptr);
+    for (int i = 0; i < 20; ++i) { // planes through both points
+        const POINT3D view = POINT3D(0.3f, 0.1f * i - 1, -1).Normalize();
+        LookAlong(view, (POINT3D(0, 1, 0) - view * view.y).Normalize());
+        MATRIX3D turned;
+        turned.Rotate(POINT3D(0.1f * i, 0, 0));
+        scene->clipPlaneNode->SetMatrix(&turned, false);
+        EXPECT_TRUE(isSeen()) << i;
+    }
+    MATRIX3D lower;
+    lower.MoveTo({0, 0, -0.1f});
+    scene->clipPlaneNode->SetMatrix(&lower, false);
+    EXPECT_FALSE(isSeen());
+    scene->clipPlaneNode = nullptr;
+}
+
 TEST_F(MeasureMarkup, TakesItsValueWhereTheMousePoints)
 {
     // The measured line leads from (-1, 0, 0) to (1, 0, 0), its dimension lies at y = 1. Those that

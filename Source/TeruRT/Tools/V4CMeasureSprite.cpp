@@ -1,6 +1,7 @@
 // How a measurement is painted and picked.
 #include "GCore.h"
 #include "Tools/V4CMeasureCommandState.h"
+#include "Tools/V4CMeasureGeometry.h"
 #include "Tools/V4CMeasureMarkup.h"
 
 namespace
@@ -58,7 +59,8 @@ bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
     return TSPRITE::HitTest(hit, matrix);
 }
 
-// Whether the scene's clip plane takes away one of the measured points.
+// Whether the scene's clip plane takes away one of the measured points. The ends of cut edges lie
+// in the plane, which rounding mustn't take for beyond it.
 bool V4CMeasureSprite::IsCutAway() const
 {
     if (!mMarkup || !scene || !scene->clipPlaneNode)
@@ -68,15 +70,12 @@ bool V4CMeasureSprite::IsCutAway() const
         return false;
     POINT3D anchors[2];
     const int count = mMarkup->GetAnchors(anchors[0], anchors[1]);
-    lens->CalcClipPlane(scene);
-    const bool wasOn = std::exchange(lens->userPlaneOn, true);
-    const bool isCut = std::any_of(anchors, anchors + count, [&](const POINT3D& anchor) {
+    const PLANE3D& plane = *lens->CalcClipPlane(scene);
+    return std::any_of(anchors, anchors + count, [&](const POINT3D& anchor) {
         POINT3D inCamera;
         lens->WorldToCamera(&anchor, &inCamera);
-        return lens->Clip(inCamera) & CLIP_USERPLANE;
+        return plane.Distance(inCamera) < -measure::length_tolerance(0, {inCamera.Length()});
     });
-    lens->userPlaneOn = wasOn;
-    return isCut;
 }
 
 void V4CMeasureSprite::DrawText(e3_VIEWPORT* viewport) const
