@@ -148,11 +148,12 @@ TEST_F(MeasureMarkup, IsHitAtItsTextWhereItIsPainted)
     };
     // The text begins at (0, 1) and is 20 pixels high; the first letter is 16 wide.
     EXPECT_TRUE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 100 - 8, e3_HIT_SPRITES));
-    EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 100 - 13, e3_HIT_SPRITES));
+    EXPECT_TRUE(hits(WIDTH / 2 + 18, HEIGHT / 2 - 100, e3_HIT_SPRITES)) << "between two letters";
+    EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 100 - 16, e3_HIT_SPRITES));
     EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 100 - 8, e3_HIT_RENDERABLES));
     LookAlong({0, 0, -1}, {0, 1, 0}, 0.5f);
     EXPECT_TRUE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 50 - 8, e3_HIT_SPRITES));
-    EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 50 - 13, e3_HIT_SPRITES));
+    EXPECT_FALSE(hits(WIDTH / 2 + 13, HEIGHT / 2 - 50 - 16, e3_HIT_SPRITES));
 }
 
 TEST_F(MeasureMarkup, IsHiddenOnlyWhereItsPointsAreCutAway)

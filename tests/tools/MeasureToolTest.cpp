@@ -316,10 +316,10 @@ TEST_F(MeasureTool, KeepsItsPicksThroughAnyPairOfEvents)
             ASSERT_LE(snaps->NumberOfSnaps(), 2);
         }
         (*host)->KeyEvent(27, 0);
-        Mouse(-1, 0.5f, V4E_MOUSE_MOVE); // takes the mouse back from the navigation
-        Mouse(-1, 0.5f, V4E_MOUSE_MOVE);
+        Mouse(-1, 0.2f, V4E_MOUSE_MOVE); // takes the mouse back from the navigation
+        Mouse(-1, 0.2f, V4E_MOUSE_MOVE);
         ASSERT_TRUE(snaps->mCurrentSnap);
-        Click(-1, 0.5f);
+        Click(-1, 0.2f);
         ASSERT_TRUE(IsMeasuring());
         Choose(L"Rotate");
         while (!Measurements().empty())

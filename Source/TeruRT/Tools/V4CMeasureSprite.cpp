@@ -36,9 +36,11 @@ void V4CMeasureSprite::DeleteThis()
     TSPRITE::DeleteThis();
 }
 
-// The text is hit where it is painted, from both sides and whatever the render mode.
+// The text is hit where it is painted, from both sides and whatever the render mode. The gaps in
+// and between its letters count, while the model beside it can be picked.
 bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
 {
+    constexpr float GAP = 0.2f; // half the width, in heights of the text
     if (!scene || !scene->_IsShowSprites(hit->viewport) || !(hit->flags & e3_HIT_SPRITES))
         return false;
     if (mTextNode && mMarkup) {
@@ -50,8 +52,12 @@ bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
         onText.localRay.direction = hit->ray.direction;
         onText.testNode = mTextNode;
         onText.showHidden = true;
-        onText.flags &= ~e3_HIT_TOLERANCE; // the model beside a text can be picked
-        if (mTextNode->CastObject(e3_TYPE_MESH)->HitTest(&onText, &toWorld)) {
+        onText.flags |= e3_HIT_TOLERANCE;
+        onText.tolerance =
+            toWorld.VectorTransform(POINT3D(GAP * mMarkup->mTextHeight, 0, 0)).Length();
+        onText.missDistance = e3_HITTEST().missDistance;
+        if (mTextNode->CastObject(e3_TYPE_MESH)->HitTest(&onText, &toWorld) &&
+            onText.hit.depth < hit->hit.depth) {
             hit->hit = onText.hit;
             return true;
         }
