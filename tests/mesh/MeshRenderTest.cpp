@@ -264,6 +264,10 @@ TEST_F(MeshRender, TangentsFollowTheTexture)
     ASSERT_TRUE(cube->CalcBumpTangents(0, nullptr, nullptr));
     EXPECT_EQ(cube->cacheitem[2].tangent, POINT3D(1, 0, 0)); // the side that faces up
     EXPECT_EQ(cube->cacheitem[2].binormal, POINT3D(0, 1, 0));
+
+    cube->texfaces[1][0] = 0xFFFFFFFF; // leads nowhere, and so to (0, 0), where it led before
+    ASSERT_TRUE(cube->CalcBumpTangents(0, nullptr, nullptr));
+    EXPECT_EQ(cube->cacheitem[2].tangent, POINT3D(1, 0, 0));
 }
 
 } // namespace

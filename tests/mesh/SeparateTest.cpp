@@ -48,6 +48,18 @@ TEST_F(MeshSeparate, MakesAMeshOfWhateverSharesNoPoint)
     EXPECT_EQ(mesh->facecount, 4u);
 }
 
+TEST_F(MeshSeparate, TakesIndicesThatLeadNowhereForTheFirstPoint)
+{
+    Fill(7, {{0, 1, 2}, {2, 3, 4}, {5, 5, 6}});
+    mesh->faces[0][2] = 7;
+    mesh->faces[2][1] = 0xFFFFFFFF;
+    const auto parts = Separate(e3_SEPARATE_PARTS);
+    ASSERT_EQ(parts.size(), 2u);
+    EXPECT_EQ(Lists(parts[0]), (CORNERS{{0, 1, 0}, {2, 0, 3}}));
+    EXPECT_EQ(Lists(parts[1]), (CORNERS{{0, 1, 2}}));
+    mesh->faces[0][2] = mesh->faces[2][1] = 0;
+}
+
 TEST_F(MeshSeparate, MakesAMeshOfEachMaterial)
 {
     const e3_PTR<MATERIAL3D> wood(new MATERIAL3D(scene));

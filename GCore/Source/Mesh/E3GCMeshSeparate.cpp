@@ -20,8 +20,11 @@ public:
         std::iota(parents.begin(), parents.end(), 0);
     }
 
+    // Indices that lead nowhere count as 0, as in Optimize.
     uint32_t Root(uint32_t point)
     {
+        if (point >= parents.size())
+            point = 0;
         while (parents[point] != point)
             point = parents[point] = parents[parents[point]];
         return point;
@@ -186,7 +189,7 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
 
 e3_COLLECTION* TOBJ3D::Divide_Parts()
 {
-    if (!points || !(faces || lines))
+    if (!pointcount || !(faces || lines))
         return nullptr;
     CONNECTED connected(pointcount);
     const auto join = [&](const e3_FACE list, uint32_t size) {

@@ -72,11 +72,14 @@ bool TOBJ3D::CalcBumpTangents(uint32_t flags, POINT3D* from, RTriTangent* out)
         MATERIAL3D* current = nullptr;
         e3_FACE* uvFaces = texfaces; // of the current material's bump map
         POINT2D* uvPoints = texpoints;
+        uint32_t uvCount = texcount;
         for (uint32_t triangle = begin; triangle < end; ++triangle) {
             const uint32_t face = tris[triangle].face;
             MATERIAL3D* const its = MaterialObject(GetFaceMaterial(face));
             if (its && its != current) {
-                GetUVChannel(its->maps[MAP_BUMP].source, &uvFaces, &uvPoints);
+                const uint16_t channel = its->maps[MAP_BUMP].source;
+                const bool isOwn = GetUVChannel(channel, &uvFaces, &uvPoints) > 0;
+                uvCount = isOwn ? GetItemCount2(e3_ITEM_TEXPOINTS + channel, nullptr) : texcount;
                 current = its;
             }
             out[triangle] = {};
@@ -87,7 +90,8 @@ bool TOBJ3D::CalcBumpTangents(uint32_t flags, POINT3D* from, RTriTangent* out)
             for (int corner = 0; corner < 3; ++corner) {
                 const uint32_t position = GetTriCorner(triangle, corner);
                 corners[corner] = source[faces[face][position]];
-                uv[corner] = uvPoints[uvFaces[face][position]];
+                const uint32_t number = uvFaces[face][position];
+                uv[corner] = number < uvCount ? uvPoints[number] : POINT2D();
                 if (its)
                     its->MapPoint(uv[corner], uv[corner], MAP_BUMP);
             }
