@@ -1,5 +1,6 @@
 #include "MeshFixture.h"
 
+#include "common/Random15.h"
 #include "RunningEngine.h"
 
 namespace
@@ -82,4 +83,53 @@ TEST_F(MeshSeparate, MakesAMeshOfEachMaterial)
     EXPECT_EQ(Lists(parts[1]), (CORNERS{{0, 1, 2}}));
     EXPECT_EQ(parts[1]->GetFaceMaterial(0), steel);
     EXPECT_EQ(parts[1]->points[0].x, 1);
+}
+
+// As if each material had been looked for alone.
+TEST_F(MeshSeparate, KeepsAllThatBelongsToTheFacesOfEachMaterial)
+{
+    constexpr uint32_t FACES = 300, MATERIALS = 11;
+    Random15 random;
+    const auto fill = [&](int id) {
+        const MESHITEM& item = *mesh->GetItem(static_cast<uint16_t>(id));
+        const uint32_t count = mesh->GetItemCount2(item.refid, nullptr);
+        item.VisitIndices(0, item.buffer->count,
+                          [&](uint32_t, uint32_t, uint32_t& index) { index = random() % count; });
+    };
+    const auto material = [&] {
+        return static_cast<e3_MATERIAL*>(scene->materials->items[random() % MATERIALS]);
+    };
+    for (uint32_t i = 0; i < MATERIALS; ++i)
+        scene->CreateMaterial(0);
+    mesh->CreatePoints(200, false);
+    mesh->CreateTPoints(50, false);
+    for (uint32_t i = 0; i < 200; ++i)
+        mesh->points[i] = {float(random() % 9), float(random() % 9), 0};
+    for (uint32_t i = 0; i < 50; ++i)
+        mesh->texpoints[i] = {float(random() % 5), float(random() % 5)};
+    mesh->CreateFaces(FACES, -1, false);
+    for (uint32_t i = 0; i < FACES; ++i)
+        mesh->SetFaceSize(i, uint16_t(3 + random() % 3));
+    mesh->CreateLines(FACES, 2, false);
+    mesh->CreateTFaces(true, false);
+    mesh->CreateFaceMaterials();
+    mesh->CreateLineMaterials();
+    for (const int id : {e3_ITEM_FACES, e3_ITEM_LINES, e3_ITEM_TEXFACES})
+        fill(id);
+    std::generate_n(mesh->facematerials, FACES, material);
+    std::generate_n(mesh->linematerials, FACES, material);
+
+    const auto parts = Separate(e3_SEPARATE_MATERIALS);
+    ASSERT_EQ(parts.size(), MATERIALS);
+    for (const e3_PTR<TOBJ3D>& part : parts) {
+        std::vector<uint8_t> faces(FACES), lines(FACES);
+        for (uint32_t i = 0; i < FACES; ++i) {
+            faces[i] = mesh->facematerials[i] == part->material;
+            lines[i] = mesh->linematerials[i] == part->material;
+        }
+        const e3_PTR<TOBJ3D> alone(new TOBJ3D(scene));
+        ASSERT_TRUE(mesh->CopyMeshItems(alone, faces.data(), lines.data(), 3));
+        alone->SetMaterial(part->material);
+        EXPECT_EQ(CompareMesh(part, alone, 0), 0);
+    }
 }

@@ -15,6 +15,7 @@
 #include "Mesh/E3GCRenderVertex.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 class BOXTREE;
@@ -442,8 +443,8 @@ public:
 
     // Of new faces or lines without a fixed size: the sizes of all at once, and their lists.
     bool SetListSizes(uint16_t id, std::span<const uint16_t> sizes);
-    void SetArena(e3_MEM* memory);      // where new corner lists lie; adds a reference
-    e3_MEM* GetArena();                 // makes one if there is none
+    void SetArena(e3_MEM* memory); // where new corner lists lie; adds a reference
+    e3_MEM* GetArena();            // makes one if there is none
 
     // Copies. counts holds a count for each item: 0 leaves it out, -1 shares its buffer, any other
     // than its own gives zeros. Masks hold a byte for each face or line.
@@ -452,7 +453,9 @@ public:
                      const uint8_t* mask);
     bool CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_t* linemask,
                        uint32_t flags); // 1: weld, 2: drop what is unused
-    bool CopyMeshItems(TOBJ3D* target, e3_MATERIAL* material, uint32_t flags);
+    // Fills a mesh for each material of the list with what has it.
+    void CopyMeshItems(std::span<const e3_PTR<TOBJ3D>> targets, const e3_COLLECTION& materials,
+                       uint32_t flags);
 
     // New buffers for an item, from the points or lists of another. The mirror codes are those of
     // files.

@@ -102,12 +102,14 @@ void SplitByMaterial(TMPCONV& conversion)
             parts.push_back(e3Share(result));
             continue;
         }
+        for (int i = 0; i < used->count; ++i)
+            parts.push_back(e3Take(conversion.MakeMesh()));
+        const auto own = std::span(parts).last(used->count);
+        result->CopyMeshItems(own, *used, 2);
         for (int i = 0; i < used->count; ++i) {
-            TOBJ3D* const part = parts.emplace_back(e3Take(conversion.MakeMesh()));
-            e3Need(result->CopyMeshItems(part, static_cast<e3_MATERIAL*>(used->items[i]), 2));
             char name[32];
             snprintf(name, sizeof name, "sub_%02d", i);
-            part->SetNameA(name);
+            own[i]->SetNameA(name);
         }
     }
     if (parts.size() == whole.size())

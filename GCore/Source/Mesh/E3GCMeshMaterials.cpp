@@ -106,8 +106,9 @@ bool TOBJ3D::GetUsedMaterialsList(e3_COLLECTION* list, uint32_t)
     if (!facecount && !linecount)
         return false;
     const auto forget = [](MATERIAL3D& used, uint32_t) { used.useCount = 0; };
-    const auto add = [list](MATERIAL3D& used, uint32_t uses) {
-        if (!used.useCount && list->IndexOf(&used) < 0)
+    const bool wasEmpty = !list->count;
+    const auto add = [=](MATERIAL3D& used, uint32_t uses) {
+        if (!used.useCount && (wasEmpty || list->IndexOf(&used) < 0))
             list->Insert(&used);
         used.useCount += uses;
     };

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <unordered_map>
 
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
@@ -49,29 +50,34 @@ struct PARTNUMBERS {
 // Fills the meshes of the parts that are numbered from the first one on. Half of the parts at a
 // time is copied out before: so no part has to look through the whole mesh.
 void CopyParts(TOBJ3D& mesh, const PARTNUMBERS& numbers, uint32_t first,
-               std::span<const e3_PTR<TOBJ3D>> parts)
+               std::span<const e3_PTR<TOBJ3D>> parts, uint32_t options)
 {
-    const auto isChosen = [&](uint32_t part) { return part - first < parts.size(); };
-    const auto choose = [&](const std::vector<uint32_t>& from) {
-        MASK mask(from.size());
-        std::ranges::transform(from, mask.begin(), isChosen);
-        return mask;
-    };
-    const MASK faces = choose(numbers.faces), lines = choose(numbers.lines);
-    if (parts.size() == 1) {
-        mesh.CopyMeshItems(parts[0], faces.data(), lines.data(), WELD | DROPUNUSED);
-        return;
+    const size_t middle = parts.size() / 2;
+    for (const auto half : {parts.first(middle), parts.subspan(middle)}) {
+        const auto isChosen = [&](uint32_t part) { return part - first < half.size(); };
+        const auto choose = [&](const std::vector<uint32_t>& from) {
+            MASK mask(from.size());
+            std::ranges::transform(from, mask.begin(), isChosen);
+            return mask;
+        };
+        const auto copy = [&](TOBJ3D* target, uint32_t copyOptions) {
+            const MASK faces = choose(numbers.faces), lines = choose(numbers.lines);
+            if (!mesh.CopyMeshItems(target, faces.data(), lines.data(), copyOptions))
+                throw std::bad_alloc();
+        };
+        if (half.size() == 1) {
+            copy(half[0], options);
+        } else {
+            const e3_PTR<TOBJ3D> chosen(new TOBJ3D(mesh.scene));
+            chosen->SetArena(e3Take(e3_MEM::Create()).get());
+            copy(chosen, DROPUNUSED);
+            PARTNUMBERS left;
+            std::ranges::copy_if(numbers.faces, std::back_inserter(left.faces), isChosen);
+            std::ranges::copy_if(numbers.lines, std::back_inserter(left.lines), isChosen);
+            CopyParts(*chosen, left, first, half, options);
+        }
+        first += static_cast<uint32_t>(half.size());
     }
-    const e3_PTR<TOBJ3D> chosen(new TOBJ3D(mesh.scene));
-    chosen->SetArena(e3Take(e3_MEM::Create()).get());
-    if (!mesh.CopyMeshItems(chosen, faces.data(), lines.data(), DROPUNUSED))
-        throw std::bad_alloc();
-    PARTNUMBERS left;
-    std::ranges::copy_if(numbers.faces, std::back_inserter(left.faces), isChosen);
-    std::ranges::copy_if(numbers.lines, std::back_inserter(left.lines), isChosen);
-    const size_t half = parts.size() / 2;
-    CopyParts(*chosen, left, first, parts.first(half));
-    CopyParts(*chosen, left, first + static_cast<uint32_t>(half), parts.subspan(half));
 }
 
 // A list of the meshes, for the caller.
@@ -132,18 +138,25 @@ bool TOBJ3D::CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_
     return true;
 }
 
-bool TOBJ3D::CopyMeshItems(TOBJ3D* target, e3_MATERIAL* wanted, uint32_t options)
+void TOBJ3D::CopyMeshItems(std::span<const e3_PTR<TOBJ3D>> targets, const e3_COLLECTION& materials,
+                           uint32_t options)
 {
-    MASK faceMask(facecount);
-    MASK lineMask(linecount);
+    constexpr uint32_t NOPART = 0xFFFFFFFF;
+    std::unordered_map<const void*, uint32_t> parts;
+    for (int i = 0; i < materials.count; ++i)
+        parts.emplace(materials.items[i], i);
+    const auto number = [&](const e3_MATERIAL* its) {
+        const auto found = parts.find(its);
+        return found == parts.end() ? NOPART : found->second;
+    };
+    PARTNUMBERS numbers;
     for (uint32_t i = 0; i < facecount; ++i)
-        faceMask[i] = GetFaceMaterial(i) == wanted;
+        numbers.faces.push_back(number(GetFaceMaterial(i)));
     for (uint32_t i = 0; i < linecount; ++i)
-        lineMask[i] = GetLineMaterial(i) == wanted;
-    if (!(facecount || linecount) || !CopyMeshItems(target, faceMask.data(), lineMask.data(), options))
-        return false;
-    target->SetMaterial(wanted);
-    return true;
+        numbers.lines.push_back(number(GetLineMaterial(i)));
+    CopyParts(*this, numbers, 0, targets, options);
+    for (size_t i = 0; i < targets.size(); ++i)
+        targets[i]->SetMaterial(static_cast<e3_MATERIAL*>(materials.items[i]));
 }
 
 e3_COLLECTION* TOBJ3D::Separate(uint32_t mode)
@@ -177,13 +190,12 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
     if (!used || !GetUsedMaterialsList(used, 0xFF) || used->count < 2)
         return nullptr;
     MESHES parts;
-    for (MATERIAL3D* its : e3Each<MATERIAL3D>(used)) {
-        TOBJ3D* const part = parts.emplace_back(e3Take(new TOBJ3D(scene)));
-        part->SetArena(e3Take(e3_MEM::Create()).get());
-        CopyMeshItems(part, its, WELD | DROPUNUSED);
-        if (its->name.Length())
-            part->name = its->name;
-    }
+    for (int i = 0; i < used->count; ++i)
+        parts.emplace_back(e3Take(new TOBJ3D(scene)))->SetArena(e3Take(e3_MEM::Create()).get());
+    CopyMeshItems(parts, *used, WELD | DROPUNUSED);
+    for (const e3_PTR<TOBJ3D>& part : parts)
+        if (part->material->name.Length())
+            part->name = part->material->name;
     return HandOver(parts);
 }
 
@@ -227,7 +239,7 @@ e3_COLLECTION* TOBJ3D::Divide_Parts()
     MESHES parts;
     for (uint32_t part = 1; part <= count; ++part)
         parts.push_back(e3Take(new TOBJ3D(scene)));
-    CopyParts(*this, numbers, 1, parts);
+    CopyParts(*this, numbers, 1, parts, WELD | DROPUNUSED);
     for (uint32_t part = 1; part <= count; ++part) {
         TOBJ3D& mesh = *parts[part - 1];
         wchar_t suffix[32];
