@@ -50,7 +50,7 @@ V4CWqClass& V4CWqVector3::Class()
         {"blendInPlace", 9, "undefined,Vector3,number", InPlace<&V::Blend>()},
         {"cross", 10, "Vector3,Vector3,Vector3", Calls<&V::Cross>(COUNTIS19)},
         {"dot", 11, "undefined,Vector3", Calls<&V::Dot>(COUNTIS19)},
-        {"normalize", 12, "undefined,undefined", InPlace<&V::Normalized>()},
+        {"normalize", 12, "undefined,undefined", Calls<&V::Normalize>()},
         {"scale", 13, "Vector3,scale:number", Calls<&V::Scale>(COUNTIS19)},
         {"scaleInPlace", 14, "undefined,scale:number", InPlace<&V::Scale>()},
         {"set", 15, "undefined,Vector3", Calls<&V::Set>()},
@@ -154,10 +154,11 @@ float V4CWqVector3::Dot(POINT3D b, Rest)
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-POINT3D V4CWqVector3::Normalized(Rest)
+void V4CWqVector3::Normalize(Rest)
 {
     POINT3D value = Get();
-    return value.Length() > 0 ? value.Normalize() : value;
+    if (value.Length() > 0)
+        Set3(value.Normalize());
 }
 
 Answer<String> V4CWqVector3::ToString(Rest)

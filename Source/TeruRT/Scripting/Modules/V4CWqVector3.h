@@ -41,7 +41,7 @@ private:
     POINT3D Blend(POINT3D b, double part, Rest); // 0: this vector, 1: b
     POINT3D Cross(POINT3D b, Rest);
     float Dot(POINT3D b, Rest);
-    POINT3D Normalized(Rest); // zero stays zero
+    void Normalize(Rest); // changes nothing when the vector is zero
     POINT3D Scale(double scale, Rest);
     QxCore::ErrorCode Set(Rest args) { return QxCore::ErrorCode(Construct(*args.args)); }
     POINT3D Subtract(POINT3D b, Rest);
