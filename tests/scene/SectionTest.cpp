@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <functional>
 
 namespace
 {
@@ -156,6 +157,12 @@ TEST_F(Section, FramesDrawTheOutline)
         ASSERT_TRUE(scene->crossSection);
         EXPECT_EQ(scene->crossSection->linecount, 4);
     }
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(0, 0, 5));
+    scene->clipPlaneNode->SetMatrix(&place, false);
+    scene->CheckLens(viewport, nullptr);
+    const POINT3D onPlane = viewport->lens->worldToCamera.PointTransform(POINT3D(1, 2, 5));
+    EXPECT_NEAR(viewport->lens->userPlane.Distance(onPlane), 0, 1e-4) << "the plane has moved";
     viewport->driver = nullptr;
 }
 
@@ -164,13 +171,39 @@ TEST_F(Section, MovesWithoutTheShadow)
     scene->ShowDropShadow(true);
     ASSERT_TRUE(Cut({}, {0.5f, 0.5f, 0.5f}));
     scene->CheckDropShadowValidity(nullptr);
-    scene->OnNodeMoved(scene->clipPlaneNode);
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(0.5f, 0.5f, 0.2f));
+    scene->clipPlaneNode->SetMatrix(&place, false);
     EXPECT_EQ(scene->crossSection, nullptr);
     scene->SetParam(SCENE_PARAM_XSECTIONOUTLINE, false, e3_VALUE_BOOL);
     EXPECT_FALSE(scene->CheckDropShadowValidity(nullptr));
+}
 
-    scene->CreateXSection();
-    scene->OnNodeMoved(cube);
-    EXPECT_EQ(scene->crossSection, nullptr);
-    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+TEST_F(Section, FollowsTheModelLikeTheShadow)
+{
+    scene->ShowDropShadow(true);
+    ASSERT_TRUE(Cut({}, {0.5f, 0.5f, 0.5f}));
+    const e3_PTR<e3_NODE> part = e3Share(cube);
+    const e3_PTR<e3_OBJECT> shape = part->object;
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(0, 0, 0.2f));
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"it moves", [&] { part->SetMatrix(&place, false); }},
+        {"it is shown as points",
+         [&] { part->SetParam(e3_PARAM_RENDERMODE, RENDER_MODE_VERTICES, e3_VALUE_INT); }},
+        {"it is hidden", [&] { part->SetParam(e3_PARAM_VISIBLE, false, e3_VALUE_BOOL); }},
+        {"it is shown again", [&] { part->SetParam(e3_PARAM_VISIBLE, true, e3_VALUE_BOOL); }},
+        {"it loses its shape", [&] { part->SetObject(nullptr); }},
+        {"it gets one", [&] { part->SetObject(shape); }},
+        {"it goes", [&] { part->SetParent(nullptr); }},
+        {"it comes back", [&] { scene->AddChild(part); }},
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        scene->CreateXSection();
+        scene->CheckDropShadowValidity(nullptr);
+        change();
+        EXPECT_EQ(scene->crossSection, nullptr);
+        EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+    }
 }

@@ -110,7 +110,6 @@ e3_NODE* e3_NODE::CreateChild(uint32_t newFlags, const char* nodeClass, const ch
             child->SetObject(newObject);
     }
     AddChild(child.get());
-    child->UpdateSection();
     return child.get();
 }
 
@@ -144,6 +143,7 @@ bool e3_NODE::AddChild(e3_NODE* child)
         Adopt(child);
         scene->partList->Joined(child);
         scene->OnStructureChanged();
+        child->UpdateSection();
     }
     Notify(e3_MSG_CHILDADDED, reinterpret_cast<e3_WORD>(child));
     InvalidateBoundingBox();
@@ -271,6 +271,7 @@ bool e3_NODE::SetObject(e3_OBJECT* payload)
     if (payload == object)
         return true;
     const e3_PTR<e3_NODE> self = e3Share(this);
+    UpdateSection(); // without the old object, and below with the new one
     if (object)
         object->RemoveRefTarget(this);
     e3_PTR<e3_OBJECT> old = std::exchange(object, e3Share(payload));
@@ -279,6 +280,7 @@ bool e3_NODE::SetObject(e3_OBJECT* payload)
     Notify(e3_MSG_OBJECTREPLACED, reinterpret_cast<e3_WORD>(old.get()));
     old.reset();
     InvalidateBoundingBox();
+    UpdateSection();
     if (scene)
         scene->OnStructureChanged();
     return true;
@@ -304,8 +306,8 @@ bool e3_NODE::AddModifier(const char* className)
 
 void e3_NODE::UpdateSection()
 {
-    if (scene && (scene->clipPlaneNode || scene->dropShadow) &&
-        (firstChild || CastObject(e3_TYPE_RENDERABLE)))
+    const bool isSeen = firstChild || (!(flags & e3_FLAG_HIDDEN) && CastObject(e3_TYPE_RENDERABLE));
+    if (isSeen && scene && (scene->clipPlaneNode || scene->dropShadow))
         scene->OnModelChanged();
 }
 

@@ -45,6 +45,8 @@ bool e3_NODE::SetMatrix(const MATRIX3D* matrix, bool extra)
     else
         NotifyChildsAboutTMChange();
     Notify(e3_MSG_MATRIX, extra);
+    if (scene)
+        scene->OnNodeMoved(this);
     return true;
 }
 

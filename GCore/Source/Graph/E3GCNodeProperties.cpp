@@ -58,12 +58,13 @@ e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return type == e3_VALUE_MATRIX && SetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
     case e3_PARAM_VISIBLE: {
         const uint32_t previous = flags;
+        if (!(previous & e3_FLAG_HIDDEN) == static_cast<bool>(value))
+            return 1;
+        UpdateSection(); // what is hidden doesn't count there
         setFlag(e3_FLAG_HIDDEN, !value);
-        if (flags != previous) {
-            Notify(e3_MSG_FLAGS, previous);
-            InvalidateBoundingBox();
-            UpdateSection();
-        }
+        Notify(e3_MSG_FLAGS, previous);
+        InvalidateBoundingBox();
+        UpdateSection();
         return 1;
     }
     case e3_PARAM_FLAG8:
@@ -88,6 +89,7 @@ e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return type == e3_VALUE_FLOAT && SetRoll(*reinterpret_cast<const float*>(value));
     case e3_PARAM_RENDERMODE:
         renderMode = static_cast<RENDER_MODE>(value);
+        UpdateSection(); // points throw another shadow than faces
         return 1;
     default:
         if (const auto* property = PROPERTIES.Find(id))

@@ -20,9 +20,11 @@
 namespace
 {
 
-bool HasContent(const e3_NODE* node)
+// Whether the section may cut it, and the shadow show it.
+bool IsSeen(const e3_NODE* node)
 {
-    return node->firstChild || (node->object && node->object->IsTypeOf("e3_renderable"));
+    return node->firstChild || (!(node->flags & e3_FLAG_HIDDEN) && node->object &&
+                                node->object->IsTypeOf("e3_renderable"));
 }
 
 bool IsIn(const e3_NODE* node, const e3_NODE* branch)
@@ -37,13 +39,12 @@ bool IsIn(const e3_NODE* node, const e3_NODE* branch)
 uint32_t TSCENE3D::OnNodeMoved(e3_NODE* node)
 {
     uint32_t changes = 0;
-    if ((clipPlaneNode || dropShadow) && HasContent(node)) {
-        if (node == clipPlaneNode) { // it doesn't cut the shadow
-            changes = SCENE_CHANGE_CLIPPLANE;
-            UpdateXSection();
-        } else {
-            OnModelChanged();
-        }
+    if (node == clipPlaneNode) { // it doesn't cut the shadow
+        changes = SCENE_CHANGE_CLIPPLANE;
+        UpdateXSection();
+        UpdateScreen(SCREEN_VIEW, nullptr); // lenses keep the plane as they see it
+    } else if ((clipPlaneNode || dropShadow) && IsSeen(node)) {
+        OnModelChanged();
     }
     switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
     case e3_TYPE_ANY:
@@ -68,9 +69,8 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
     StopAllBKTasks();
     if (widgetNodes)
         widgetNodes->DeleteAll();
-    const bool isSeen =
-        node->firstChild || !(node->flags & e3_FLAG_HIDDEN) || node == clipPlaneNode;
-    const bool hasCut = clipPlaneNode || dropShadow;
+    const bool changesCut =
+        (clipPlaneNode || dropShadow) && (node == clipPlaneNode || IsSeen(node));
     if (IsIn(clipPlaneNode, node))
         clipPlaneNode = nullptr;
     if (dropShadow && IsIn(dropShadow->node, node))
@@ -78,7 +78,7 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
     for (int i = lights ? lights->count : 0; i-- > 0;)
         if (IsIn(static_cast<e3_NODE*>(lights->At(i)), node))
             lights->AtDelete(i);
-    if (hasCut && isSeen && HasContent(node))
+    if (changesCut)
         OnModelChanged();
 }
 

@@ -331,8 +331,6 @@ int V4CWqMatrix4x4Owned::SetMatrix3D(const MATRIX3D& matrix)
     if (e3_CONTROL* const control = MakeNodeController())
         control->SetLocalMatrix(&matrix);
     node->SetMatrix(&matrix, false);
-    if (node->scene.get())
-        node->scene->OnNodeMoved(node.get());
     DirtyViews();
     return 0;
 }
