@@ -285,6 +285,34 @@ TEST_F(SoftwareRenderer, OpaquePartsOfATranslucentMeshHideTheRest)
     EXPECT_EQ(Pixel(80, 60) & 0xFFFFFF, RED);
 }
 
+// A cube that is mirrored at its middle is the same cube. Whoever else shows the mesh, and whoever
+// is painted first, each is lit from outside.
+TEST_F(SoftwareRenderer, LightsMirroredParts)
+{
+    scene->SetParam(SCENE_PARAM_LIGHTSCHEME, LIGHT_SCHEME_CAD, e3_VALUE_INT);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(cube.get());
+    const POINT3D middle = At(WIDTH / 2, HEIGHT / 2), half(0.5f, 0.5f, 0.5f);
+    const auto place = [&](float size) {
+        MATRIX3D matrix;
+        matrix.SetScale(POINT3D(size, size, size));
+        matrix.Offset(middle - half * size);
+        node->SetMatrix(&matrix, false);
+    };
+    place(1);
+    Render();
+    const uint32_t plain = Pixel(WIDTH / 2, HEIGHT / 2);
+    EXPECT_GT(plain & 0xFF, 50u) << "it is lit";
+    place(-1);
+    for (const bool isNew : {false, true}) {
+        if (isNew)
+            cube->FlushGeometryCache(e3_CACHE_ALL);
+        Render();
+        EXPECT_NEAR(Pixel(WIDTH / 2, HEIGHT / 2) & 0xFF, plain & 0xFF, 3) << isNew;
+    }
+}
+
 TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
 {
     settings->lightScheme = LIGHT_SCHEME_CAD;

@@ -84,16 +84,11 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
     if (!pointcount)
         return;
     if (mode & 1) {
-        const float sign = working == points && matrix ? matrix->Sign() : 1;
         e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t triangle = begin; triangle < end; ++triangle) {
-                POINT3D& normal = trinormals[triangle];
+            for (uint32_t triangle = begin; triangle < end; ++triangle)
                 CalcFaceNormal(&working[GetTriPoint(triangle, 0)],
                                &working[GetTriPoint(triangle, 1)],
-                               &working[GetTriPoint(triangle, 2)], &normal);
-                if (sign < 0)
-                    normal = -normal;
-            }
+                               &working[GetTriPoint(triangle, 2)], &trinormals[triangle]);
         });
         cacheflags |= e3_CACHE_TRIANGLENORMALS;
     }
