@@ -157,6 +157,13 @@ TEST_F(Scene, ShowsTheDefaultLookAndBack)
         red->GetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&shown), e3_VALUE_POINT3D);
         EXPECT_EQ(shown == color, !on);
     }
+    scene->SetDefaultMaterial(true);
+    MATERIAL3D* const later = scene->CreateMaterial(0);
+    later->emissive = color;
+    scene->SetDefaultMaterial(true); // as after each load
+    EXPECT_NE(later->emissive, color);
+    scene->SetDefaultMaterial(false);
+    EXPECT_EQ(later->emissive, color);
 }
 
 TEST_F(Scene, ReportsTheEndOfMemoryOnce)

@@ -214,12 +214,13 @@ void TSCENE3D::ShareMaterials(const e3_COLLECTION* known, int first)
 
 void TSCENE3D::SetDefaultMaterial(bool on)
 {
-    if (static_cast<bool>(sceneFlags & SCENE_FLAG_DEFAULTMATERIALS) == on)
-        return;
-    sceneFlags ^= SCENE_FLAG_DEFAULTMATERIALS;
+    bool hasChanged = static_cast<bool>(sceneFlags & SCENE_FLAG_DEFAULTMATERIALS) != on;
+    if (hasChanged)
+        sceneFlags ^= SCENE_FLAG_DEFAULTMATERIALS;
     for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
-        if (material->flags & e3_FLAG_AUXILIARY)
-            continue;
+        if (material->flags & e3_FLAG_AUXILIARY || static_cast<bool>(material->backup) == on)
+            continue; // one that came in later has no backup yet
+        hasChanged = true;
         if (on) {
             material->Copy(nullptr);
             material->SetDefault();
@@ -231,6 +232,8 @@ void TSCENE3D::SetDefaultMaterial(bool on)
         }
         material->Update(0);
     }
+    if (!hasChanged)
+        return;
     sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
     DoneSmoothGroups();
 }
