@@ -5,7 +5,6 @@
 #include "Graph/E3GCPalette.h"
 #include "Graph/E3GCShader.h"
 #include "Images/E3GCPicture.h"
-#include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
@@ -35,24 +34,22 @@ POINT3D Limited(POINT3D color)
 
 POINT3D Product(const POINT3D& a, const POINT3D& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
 
+// Coordinates are moved, turned and scaled, those of a centred map about its middle.
 void BuildMatrix(MATERIALMAP& map)
 {
-    MATRIX3D matrix, part;
-    const bool isCentered = map.flags & MAPFLAG_CENTERED;
-    matrix.Offset(POINT3D(map.uOffset, map.vOffset, 0));
-    if (isCentered)
-        matrix.Offset(POINT3D(-0.5f, -0.5f, 0));
-    part.SetRotateZ(map.angle);
-    matrix.Transform(part);
-    part.SetScale(POINT3D(map.uScale, map.vScale, 1));
-    matrix.Transform(part);
-    if (isCentered)
-        matrix.Offset(POINT3D(0.5f, 0.5f, 0));
-    for (int column = 0; column < 2; ++column) {
-        map.matrix[0][column] = static_cast<float>(matrix.m[0][column]);
-        map.matrix[1][column] = static_cast<float>(matrix.m[1][column]);
-        map.matrix[2][column] = static_cast<float>(matrix.m[3][column]);
-    }
+    const float middle = map.flags & MAPFLAG_CENTERED ? 0.5f : 0;
+    const double angle = map.angle;
+    const double cosine = angle ? std::cos(angle) : 1; // a material has many maps, and few are
+    const double sine = angle ? std::sin(angle) : 0;   // turned
+    const auto setRow = [&](int row, double u, double v) {
+        map.matrix[row][0] = static_cast<float>((u * cosine - v * sine) * map.uScale);
+        map.matrix[row][1] = static_cast<float>((u * sine + v * cosine) * map.vScale);
+    };
+    setRow(0, 1, 0);
+    setRow(1, 0, 1);
+    setRow(2, map.uOffset - middle, map.vOffset - middle);
+    map.matrix[2][0] += middle;
+    map.matrix[2][1] += middle;
 }
 
 bool HasAlphaChannel(const TPicture* picture)
