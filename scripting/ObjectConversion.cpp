@@ -377,6 +377,8 @@ Value Object::call(Value self, const Value* args, int count)
 
 void Object::propCall(Object& self, const Array& args, WQVariant& result)
 {
+    if (!engine)
+        return;
     if (live) {
         const InterfacePtr<LiveObject> object(live);
         const Locked locked(object->lock);
@@ -400,11 +402,14 @@ void Object::propCall(Object& self, const Array& args, WQVariant& result)
 
 void Object::propCall(const WQVariant&, int, const Array&, WQVariant&)
 {
-    engine->setError(ERR_NOTFUNCTION, DataPool::get().getSymbol(nameID), -1, false);
+    if (engine)
+        engine->setError(ERR_NOTFUNCTION, DataPool::get().getSymbol(nameID), -1, false);
 }
 
 void Object::propConstruct(Object&, const Array&, WQVariant&, bool)
 {
+    if (!engine)
+        return;
     const String name = getClassName();
     engine->setError(ERR_NOCONSTRUCTOR, name.isEmpty() ? String("Variable") : name, -1, false);
 }

@@ -174,6 +174,7 @@ TEST_F(TimeHandlers, MayRetireTheInstance)
 TEST_F(TimeHandlers, FallSilentWithAReset)
 {
     Add("", "", "");
+    host.Run("c.onEvent = {}"); // no function, which is reported when an event comes
     host->ResetScriptEngine();
     host.reported.clear();
     EXPECT_EQ(Step(), L"");
