@@ -1,6 +1,7 @@
 // Snapping in a view, as the user's mouse and keys reach it.
 #include <gtest/gtest.h>
 
+#include "Animation/E3GCSkin.h"
 #include "MakeParts.h"
 #include "MeasuringView.h"
 #include "Rendering/V4CTransientGraphics.h"
@@ -82,6 +83,28 @@ TEST_F(SnapView, FollowsTheMouseWhileMeasuring)
     EXPECT_EQ(Observer().mCurrentSnap, nullptr);
     EXPECT_EQ(Observer().GetHitNode(), nullptr);
     EXPECT_EQ(Hints(), -1);
+}
+
+TEST_F(SnapView, FindsTheEdgesOfSkinsWhereBonesHaveMovedThem)
+{
+    e3_NODE* const plate = Add(MakePlate(scene, 1, 24));
+    e3_NODE* const bone = scene->CreateChild(0, nullptr, "e3_bone");
+    ASSERT_TRUE(plate->AddModifier("e3_skin"));
+    auto* const skin = static_cast<e3_SKIN*>(plate->object.get());
+    for (uint32_t point = 0; point < skin->GetNumberOfPoints(nullptr); ++point)
+        skin->AddVertexWeight(point, bone, 1);
+    skin->Fix();
+    MATRIX3D place;
+    bone->SetRestMatrix(&place);
+    place.Offset(POINT3D(3, 0, 0));
+    bone->SetMatrix(&place, false);
+    (*host)->Render();
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+
+    const V4CSnap* const rim = PointAt(ONRIM + POINT3D(3, 0, 0));
+    ASSERT_TRUE(rim);
+    ASSERT_EQ(rim->mGeometry->mKind, V4CSnapGeometry::kCircularArc);
+    EXPECT_NEAR(rim->mGeometry->mCenter.x, 3, 1e-3);
 }
 
 TEST_F(SnapView, SeesThroughWhatCannotBeHit)

@@ -25,6 +25,13 @@ constexpr char HINTS[] = "snap item";
 constexpr char CURSORS[] = "snap cursor";
 constexpr long ESCAPE = 27;
 
+// A skin or another modifier shows a mesh, too.
+bool IsMeasurable(const e3_NODE& node)
+{
+    return node.object && !(node.flags & e3_FLAG_AUXILIARY) &&
+           (node.object->GetType() == e3_TYPE_MESH || node.object->IsTypeOf(e3_TYPE_MODIFIER));
+}
+
 } // namespace
 
 V4CZQSnapObserver::V4CZQSnapObserver(V4CTeruInstance* instance, V4CZQRenderContext* context,
@@ -63,8 +70,7 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
     if (!hit)
         return nullptr;
     mHitNode = hit->node;
-    if (!hit->node->object || hit->node->object->GetType() != e3_TYPE_MESH ||
-        hit->node->flags & e3_FLAG_AUXILIARY)
+    if (!IsMeasurable(*hit->node))
         return nullptr;
     const float tolerance =
         measure::screen_to_model_distance(float(mTolerance3D), hit->point, mScene);
