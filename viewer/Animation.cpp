@@ -2,6 +2,7 @@
 #include "Commands.h"
 #include "Viewer.h"
 
+#include <algorithm>
 #include <cstdio>
 
 namespace
@@ -34,7 +35,7 @@ void ShowTime()
     if (!gtk_widget_get_visible(bar))
         return;
     const double start = EvaluateNumber(Clip(".startTime")), end = EvaluateNumber(Clip(".endTime"));
-    const double time = EvaluateNumber(Clip(".currentTime"));
+    const double time = std::max(start, EvaluateNumber(Clip(".currentTime")));
     char text[60];
     std::snprintf(text, sizeof text, "%.1f of %.1f s", time - start, end - start);
     gtk_label_set_text(GTK_LABEL(clockText), text);

@@ -77,7 +77,8 @@ void Enter(GtkEntry* entry, void*)
     recalled = history.size();
     Print("> " + text);
     gtk_entry_set_text(entry, "");
-    Print(Evaluate(text));
+    if (const std::string value = Evaluate(text); !value.empty())
+        Print(value);
     RefreshParts();
     Redraw();
 }
@@ -118,8 +119,11 @@ double EvaluateNumber(const std::string& script)
     return number;
 }
 
-void Print(const std::string& text)
+// Most texts bring the end of their line along.
+void Print(std::string text)
 {
+    if (text.ends_with('\n'))
+        text.pop_back();
     if (!output) {
         g_printerr("%s\n", text.c_str());
         return;

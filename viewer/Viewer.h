@@ -74,7 +74,7 @@ GtkWidget* MakeAnimation();
 void FillAnimation();
 void ShowTime(); // while it plays
 GtkWidget* MakeConsole();
-void Print(const std::string& text);
+void Print(std::string text);
 std::string Evaluate(const std::string& script);  // its value as text
 double EvaluateNumber(const std::string& script); // 0 when it has none
 void SetMeasureHandlers(V4CRuntimeInstance* instance);
