@@ -63,7 +63,7 @@ bool e3_STACK::IsEmpty() { return bytes.empty(); }
 
 int e3_STACK::GetSize() { return static_cast<int>(bytes.size()); }
 
-e3_INFO_LIST* e3_INFO_LIST::Create() { return new (std::nothrow) e3_INFO_LIST; }
+e3_INFO_LIST* e3_INFO_LIST::Create() { return new e3_INFO_LIST; }
 
 e3_INFO_LIST::~e3_INFO_LIST()
 {

@@ -155,15 +155,22 @@ bool e3_NODE::RemoveChild(e3_NODE* child)
     if (!child || child->parent != this)
         return true;
     const e3_PTR<e3_NODE> self = e3Share(this);
-    const e3_PTR<e3_NODE> held(child); // the parent's reference
-    treePlaces.Leaves(child);
     if (scene)
         scene->partList->Left(child);
+    e3_NODE*& before = child->previous ? child->previous->next : firstChild;
+    e3_NODE*& after = child->next ? child->next->previous : lastChild;
+    before = child->next;
+    after = child->previous;
+    try {
+        if (child->listNumber)
+            RemoveFromLists(child);
+    } catch (...) { // for want of memory; so the child stays
+        before = after = child;
+        throw;
+    }
+    const e3_PTR<e3_NODE> held(child); // the parent's reference
+    treePlaces.Leaves(child);
     child->RemoveRefTarget(this);
-    (child->previous ? child->previous->next : firstChild) = child->next;
-    (child->next ? child->next->previous : lastChild) = child->previous;
-    if (child->listNumber)
-        RemoveFromLists(child);
     if (scene && scene->nodeList)
         scene->OnStructureChanged();
     child->parent = child->next = child->previous = nullptr;
@@ -219,7 +226,7 @@ void e3_NODE::RemoveFromLists(e3_NODE* branch)
 {
     e3_COLLECTION* const list = branch->scene ? branch->scene->nodeList : nullptr;
     std::vector<int> places;
-    size_t nodes = 0;
+    std::vector<e3_NODE*> nodes;
     WalkTree(branch, [&](e3_NODE* node) {
         const int next = places.empty() ? -1 : places.back() + 1;
         const int place = list && list->IsIndexValid(next) && list->items[next] == node
@@ -227,17 +234,18 @@ void e3_NODE::RemoveFromLists(e3_NODE* branch)
                               : node->FindInList();
         if (place >= 0)
             places.push_back(place);
-        ++nodes;
+        nodes.push_back(node);
         return true;
     });
-    WalkTree(branch, [](e3_NODE* node) { return node->listNumber = 0, true; });
+    for (e3_NODE* const node : nodes)
+        node->listNumber = 0;
     if (!list)
         return;
 
     // Scripts may have taken nodes out of the list, but not out of the selection.
     constexpr size_t FEW = 8;
     e3_COLLECTION* const selection = branch->scene->selection;
-    if (places.size() == nodes && nodes <= FEW) {
+    if (places.size() == nodes.size() && nodes.size() <= FEW) {
         for (const int place : places)
             selection->DeleteItem(list->items[place]);
     } else {

@@ -134,8 +134,7 @@ void TPicture::DropImage()
 void TPicture::Done()
 {
     DropImage();
-    info->Release();
-    info = e3_INFO_LIST::Create();
+    std::exchange(info, e3_INFO_LIST::Create())->Release();
 }
 
 bool TPicture::Destroy()

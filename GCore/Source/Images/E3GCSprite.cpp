@@ -27,11 +27,14 @@ template<class T> T* AddRecord(e3_COLLECTION*& collection)
 {
     if (!collection) {
         collection = e3_COLLECTION::Create(32, 16);
+        if (!collection)
+            throw std::bad_alloc();
         collection->freeItem = [](void* record) { delete static_cast<T*>(record); };
     }
-    auto* const record = new T;
-    collection->Insert(record);
-    return record;
+    auto record = std::make_unique<T>();
+    if (collection->Insert(record.get()) < 0)
+        throw std::bad_alloc();
+    return record.release();
 }
 
 void Drop(e3_COLLECTION*& collection)

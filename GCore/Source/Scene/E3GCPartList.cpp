@@ -134,7 +134,7 @@ void e3_PARTLIST::Clear()
 // --- Before a frame
 
 void e3_PARTLIST::Update()
-{
+try {
     if (isCurrent || isInUse)
         return;
     const Meanwhile inUse(isInUse, true); // objects that are asked for their box may call back
@@ -165,6 +165,9 @@ void e3_PARTLIST::Update()
         done = places[top].first;
         SetPlaces(done, top);
     }
+} catch (...) {
+    Clear(); // half of it has found no memory
+    throw;
 }
 
 void e3_PARTLIST::Restart()

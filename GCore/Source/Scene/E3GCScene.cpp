@@ -81,6 +81,10 @@ TSCENE3D::TSCENE3D(CREATESCENESTRUCT* info) : partList(new e3_PARTLIST(*this))
     materials = e3_COLLECTION::Create(32, 16);
     selection = e3_COLLECTION::Create(32, 16);
     viewports = e3_COLLECTION::Create(32, 16);
+    for (const e3_COLLECTION* const list :
+         {sortQueue, lightCache, lights, nodeList, materials, selection, viewports})
+        if (!list)
+            throw std::bad_alloc();
     InitMemory();
     defaultMaterial = CreateMaterial(0);
 }

@@ -87,9 +87,9 @@ void V4CMeasureMarkup::GenerateSprite()
     sprite->material = mCommandState->GetLabelMaterial();
     node->flags |= OWNFLAGS;
     node->SetObject(sprite);
-    scene->AddChild(node);
     mSpriteNode = node;
     mSprite = sprite;
+    scene->AddChild(node);
 }
 
 E3MLINE* V4CMeasureMarkup::AddLine(const std::vector<POINT3D>& points, uint32_t startMarker,
