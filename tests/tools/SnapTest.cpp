@@ -107,11 +107,9 @@ TEST(SnapObserver, KeepsPicksInOrder)
     EXPECT_EQ(observer.GetSnap(-1), nullptr);
 
     observer.mCurrentSnap = Point(7);
-    const V4CSnap* const inUse = observer.mCurrentSnap.get();
     observer.ProcessBackspace();
     EXPECT_EQ(observer.NumberOfSnaps(), 2);
     EXPECT_EQ(observer.mCurrentSnap, nullptr);
-    EXPECT_EQ(inUse->GetSnapPoint().x, 7); // by the tool that has rejected it
 
     observer.mCurrentSnap = Point(8);
     observer.ResetSnapObserver();

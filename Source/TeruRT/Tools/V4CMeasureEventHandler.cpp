@@ -196,9 +196,11 @@ void V4CMeasureEventHandler::MouseEvent(long x, long y, unsigned long flags)
             Press(static_cast<float>(x), static_cast<float>(y), snaps);
     } else if (flags & V4E_MOUSE_MOVE) {
         Hover();
-        if (snaps && snaps->mCurrentSnap)
-            mCommandState->ProcessMove(snaps->mCurrentSnap.get());
-        else if (snaps)
+        if (!snaps)
+            return;
+        if (const std::shared_ptr<V4CSnap> snap = snaps->mCurrentSnap)
+            mCommandState->ProcessMove(snap.get());
+        else
             mCommandState->ProcessMove(static_cast<float>(x), static_cast<float>(y));
     }
 }
@@ -215,8 +217,8 @@ void V4CMeasureEventHandler::Press(float x, float y, V4CSnapObserver* snaps)
     mSelectedMarkup = pressed;
     if (!snaps)
         return;
-    if (snaps->mCurrentSnap) {
-        mCommandState->ProcessSelection(snaps->mCurrentSnap.get());
+    if (const std::shared_ptr<V4CSnap> snap = snaps->mCurrentSnap) {
+        mCommandState->ProcessSelection(snap.get());
         mInstance->MeasurePointSelected();
     } else if (mSelectedMarkup) {
         Highlight(*mSelectedMarkup, true);

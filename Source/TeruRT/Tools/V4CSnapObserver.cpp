@@ -11,15 +11,9 @@ void V4CSnapObserver::AddSnap(std::unique_ptr<V4CSnap> snap) { mSnaps.push_back(
 
 void V4CSnapObserver::ProcessBackspace()
 {
-    DropCurrentSnap();
+    mCurrentSnap = nullptr;
     if (!mSnaps.empty())
         mSnaps.pop_back();
-}
-
-void V4CSnapObserver::DropCurrentSnap()
-{
-    if (mCurrentSnap)
-        mDroppedSnap = std::move(mCurrentSnap);
 }
 
 MeshAnalyzer& V4CSnapObserver::GetAnalysis(const e3_MESH& mesh)

@@ -28,11 +28,11 @@ public:
 
     MeshAnalyzer& GetAnalysis(const e3_MESH& mesh); // valid until the next call
 
-    int mTolerance3D = 20; // pixels around the cursor
-    std::unique_ptr<V4CSnap> mCurrentSnap;
-    unsigned long mHintColor = 0x0000FF; // 0x00BBGGRR; of new snaps and selected measurements
-    bool mSnap3D = true;                 // without it there are only free points
-    bool mSnapPoints3D = true;           // ends of straight edges
+    int mTolerance3D = 20;                 // pixels around the cursor
+    std::shared_ptr<V4CSnap> mCurrentSnap; // who works with it while the host is called holds it
+    unsigned long mHintColor = 0x0000FF;   // 0x00BBGGRR; of new snaps and selected measurements
+    bool mSnap3D = true;                   // without it there are only free points
+    bool mSnapPoints3D = true;             // ends of straight edges
     bool mSnapEdges3D = true;
     bool mSnapSil3D = false; // a preference of the host that nothing reads
     bool mSnapArcs3D = true;
@@ -40,12 +40,6 @@ public:
 
 protected:
     explicit V4CSnapObserver(V4CTeruInstance* instance) : V4CSelectObserver(instance) {}
-
-    void DropCurrentSnap();
-
-    // The current snap that was given up last. The measure tool may still be working with it, so it
-    // lives until the next mouse event.
-    std::unique_ptr<V4CSnap> mDroppedSnap;
 
     // By the revision of the mesh. They are large, and made anew when they are needed.
     std::optional<RecentMap<uint64_t, std::unique_ptr<MeshAnalyzer>>> mAnalyses;

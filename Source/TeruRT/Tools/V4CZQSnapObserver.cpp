@@ -44,7 +44,6 @@ V4CZQSnapObserver::~V4CZQSnapObserver() = default;
 
 void V4CZQSnapObserver::MouseEvent(long x, long y, unsigned long flags)
 {
-    mDroppedSnap = nullptr;
     if (!mActive)
         return;
     ClearHint();
@@ -140,7 +139,7 @@ void V4CZQSnapObserver::KeyEvent(long key, unsigned long)
         return;
     ResetSnapObserver();
     ClearHint();
-    DropCurrentSnap();
+    mCurrentSnap = nullptr;
 }
 
 void V4CZQSnapObserver::ProcessPreferenceChange()
@@ -153,7 +152,7 @@ void V4CZQSnapObserver::ProcessPreferenceChange()
 void V4CZQSnapObserver::SetActive(bool active)
 {
     ClearHint();
-    DropCurrentSnap();
+    mCurrentSnap = nullptr;
     if (active != mActive)
         mHitNode = nullptr; // it belongs to an event before the pause
     mActive = active;
