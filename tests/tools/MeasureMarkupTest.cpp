@@ -28,7 +28,7 @@ public:
     void GenerateDisplay(bool reversed) override
     {
         builds.push_back(reversed);
-        GenerateSprite();
+        GenerateSprite(GetText().c_str());
         AddLeaderLines(mAnchor1 + mDirection1, mAnchor2 + mDirection2);
         AddText(mValuePoint, GetText().c_str(), reversed);
         EndDisplay();

@@ -45,7 +45,7 @@ public:
     {
         refresh();
     }
-    void GenerateDisplay(bool) override { GenerateSprite(); }
+    void GenerateDisplay(bool) override { GenerateSprite(u""); }
 
     using V4CMeasureMarkup::mValuePoint;
 };
@@ -131,13 +131,13 @@ TEST_F(MeasureState, PlacesTheValueWithTheNextClick)
     EXPECT_LT((markup->mValuePoint - point.point).Length(), 1e-4f);
     EXPECT_EQ(state.mState, V4CMeasureCommandState::IDLE);
     EXPECT_TRUE(snaps->IsActive());
-    EXPECT_EQ(state.FindMeasureMarkup(markup->mSpriteNode), markup);
+    EXPECT_EQ(state.FindMeasureMarkup(markup->mSpriteNode).get(), markup);
 
     StartPlacing();
     state.ProcessReset(true); // another tool takes the unfinished one away
     ASSERT_EQ(state.mMarkups.size(), 1u);
     EXPECT_EQ(state.mMarkups[0].get(), markup);
-    state.RemoveMeasureMarkup(state.mMarkups[0].get());
+    state.RemoveMeasureMarkup(state.mMarkups[0]);
     EXPECT_TRUE(state.mMarkups.empty());
 }
 

@@ -12,7 +12,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <numbers>
+#include <utility>
 
 namespace
 {
@@ -262,6 +264,70 @@ TEST_F(MeasureTool, LeavesSavedModelsAsTheyAre)
     ASSERT_EQ(Measurements().size(), 1u);
     for (int i = 0; i < 2; ++i)
         EXPECT_TRUE(save(NAMES[i]) == before[i]) << i;
+}
+
+// The host hands on an event while it is asked for outlines, or told of a pick.
+class InterruptedTool : public MeasureTool
+{
+protected:
+    InterruptedTool()
+    {
+        (*host)->SetTextOutlineHandler(
+            [](const short* text, const short* font, void*& points, void*& steps, void* test) {
+                static_cast<InterruptedTool*>(test)->Interrupt();
+                return GiveOutlines(text, font, points, steps, static_cast<MeasuringView*>(test));
+            },
+            this);
+        (*host)->SetMeasureStateChangeHandler(
+            [](V4EMeasureCommandState, void* test) {
+                static_cast<InterruptedTool*>(test)->Interrupt();
+            },
+            this);
+    }
+
+    void Interrupt()
+    {
+        if (const auto once = std::exchange(interruption, nullptr))
+            once();
+    }
+
+    std::function<void()> interruption;
+};
+
+TEST_F(InterruptedTool, LeavesNothingUnfinishedBehind)
+{
+    const std::function<void()> interruptions[] = {
+        [&] { Mouse(0, -1, V4E_MOUSE_MOVE); },
+        [&] { Mouse(1, 0.3f, V4E_MOUSE_MOVE); },
+        [&] { Click(0, -1); },
+        [&] { (*host)->KeyEvent(27, 0); },
+        [&] { Choose(L"Measure"); },
+        [&] { Choose(L"Rotate"); },
+    };
+    const auto countNodes = [&] {
+        int count = 0;
+        for (const e3_NODE* node = scene->firstChild; node; node = node->next)
+            ++count;
+        return count;
+    };
+    const int before = countNodes();
+    float y = 0.3f; // for values whose texts are new
+    for (const int mode : {3, 4})
+        for (const unsigned long event : {0ul + V4E_MOUSE_MOVE, PRESS})
+            for (const auto& act : interruptions) {
+                settings.mode = mode;
+                Choose(L"Measure");
+                Click(-1, 0.5f);
+                if (mode == 3)
+                    Click(-0.8f, 0.3f);
+                interruption = act;
+                Mouse(1, y += 0.01f, event);
+                interruption = nullptr;
+                (*host)->Render();
+                Choose(L"Rotate");
+                EXPECT_EQ(countNodes(),
+                          before + 2 * int(Measurements().size())); // with their texts
+            }
 }
 
 TEST_F(MeasureTool, StartsAnewAfterEscape)

@@ -23,21 +23,18 @@ POINT3D V4CAngularMarkup::FindVertex() const
 void V4CAngularMarkup::GenerateDisplay(bool reversed)
 {
     constexpr double ACUTE = 1e-5; // cosine
-    GenerateSprite();
+    char16_t text[TEXTCAPACITY + 1];
+    SetupValueString(mValue, mCommandState->mDegreesString, text, TEXTCAPACITY);
+    const POINT2D size = GenerateSprite(text);
     const POINT3D vertex = FindVertex();
     const float radius = (mValuePoint - vertex).Length();
     const POINT3D end1 = vertex + mDirection1 * radius, end2 = vertex + mDirection2 * radius;
     AddLeaderLines(end1, end2);
     GenerateArc(end1, end2, vertex, static_cast<float>(mValue));
 
-    char16_t text[TEXTCAPACITY + 1];
-    SetupValueString(mValue, mCommandState->mDegreesString, text, TEXTCAPACITY);
     POINT3D position = mValuePoint;
-    if (Dot(mDirection1, mDirection2) > ACUTE && Dot(mDirection1, mTextVertical) < 0) {
-        float width = 0, height = 0;
-        GetStringBounds(text, width, height);
-        position -= mTextVertical * height;
-    }
+    if (Dot(mDirection1, mDirection2) > ACUTE && Dot(mDirection1, mTextVertical) < 0)
+        position -= mTextVertical * size.y;
     AddText(position, text, reversed);
     AddExtensionLine(end1, end2);
     EndDisplay();

@@ -24,16 +24,13 @@ int V4CTwoAnchorMarkup::GetAnchors(POINT3D& first, POINT3D& second) const
 
 void V4CPointPointMarkup::GenerateDisplay(bool reversed)
 {
-    GenerateSprite();
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    const POINT2D size = GenerateSprite(text);
     const E3MLINE* const dimension = AddLine({mAnchor1, mAnchor2}, E3MLINE_ARROW, E3MLINE_ARROW);
     for (E3MPOINT* const end : dimension->knots)
         end->pointMode = 1;
-
-    char16_t text[TEXTCAPACITY + 1];
-    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
-    float width = 0, height = 0;
-    GetStringBounds(text, width, height);
-    AddText(mValuePoint - mTextDirection * (0.5f * width) + mTextVertical * (0.5f * height), text,
+    AddText(mValuePoint - mTextDirection * (0.5f * size.x) + mTextVertical * (0.5f * size.y), text,
             reversed);
     AddExtensionLine(mAnchor1, mAnchor2);
     EndDisplay();
@@ -50,18 +47,15 @@ POINT3D V4CLinearMarkup::FindEnd(const POINT3D& anchor, const POINT3D& direction
 void V4CLinearMarkup::GenerateDisplay(bool reversed)
 {
     constexpr double ALONGLINE = 0.01; // of the cosine
-    GenerateSprite();
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    const POINT2D size = GenerateSprite(text);
     const POINT3D end1 = FindEnd(mAnchor1, mDirection1), end2 = FindEnd(mAnchor2, mDirection2);
     AddLeaderLines(end1, end2);
     AddLine({end1, end2}, E3MLINE_ARROW, E3MLINE_ARROW);
-
-    char16_t text[TEXTCAPACITY + 1];
-    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
-    float width = 0, height = 0;
-    GetStringBounds(text, width, height);
     const double cosine = Dot(mTextDirection, (end1 - end2).Normalize());
     const bool isOnLine = std::abs(std::abs(cosine) - 1) < ALONGLINE; // then it stands above it
-    AddText(isOnLine ? mValuePoint + mTextVertical * (0.5f * height) : mValuePoint, text, reversed);
+    AddText(isOnLine ? mValuePoint + mTextVertical * (0.5f * size.y) : mValuePoint, text, reversed);
     AddExtensionLine(end1, end2);
     EndDisplay();
 }

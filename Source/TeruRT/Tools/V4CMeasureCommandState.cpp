@@ -143,22 +143,16 @@ void V4CMeasureCommandState::Report(V4EMeasureType type, float value, const POIN
     mInstance->SendUpdateEvent(type, value, at.x, at.y, at.z, delta.x, delta.y, delta.z, !preview);
 }
 
-V4CMeasureMarkup* V4CMeasureCommandState::FindMeasureMarkup(e3_NODE* node) const
+std::shared_ptr<V4CMeasureMarkup> V4CMeasureCommandState::FindMeasureMarkup(e3_NODE* node) const
 {
-    const auto found = std::find_if(mMarkups.begin(), mMarkups.end(), [node](const auto& markup) {
-        return markup->mSpriteNode.get() == node;
-    });
-    return found == mMarkups.end() ? nullptr : found->get();
+    const auto found = std::ranges::find_if(
+        mMarkups, [node](const auto& markup) { return markup->mSpriteNode.get() == node; });
+    return found == mMarkups.end() ? nullptr : *found;
 }
 
-void V4CMeasureCommandState::RemoveMeasureMarkup(V4CMeasureMarkup* markup)
+void V4CMeasureCommandState::RemoveMeasureMarkup(std::shared_ptr<V4CMeasureMarkup> markup)
 {
-    const auto found = std::find_if(mMarkups.begin(), mMarkups.end(),
-                                    [markup](const auto& own) { return own.get() == markup; });
-    if (found == mMarkups.end())
-        return;
-    const auto removed = std::move(*found); // its end may reach those who ask for the list
-    mMarkups.erase(found);
+    std::erase(mMarkups, markup); // it ends later: that may reach those who ask for the list
 }
 
 void V4CMeasureCommandState::RepaintMarkupProcessing()
@@ -167,14 +161,17 @@ void V4CMeasureCommandState::RepaintMarkupProcessing()
         return;
     mScene->CheckLens(nullptr, nullptr); // the camera has moved since the last frame
     const POINT3D direction = measure::get_view_direction(mScene);
-    for (const auto& markup : mMarkups)
+    const auto markups = mMarkups; // the host may change them when it is asked for outlines
+    for (const auto& markup : markups)
         markup->OnRepaint(direction);
 }
 
 void V4CMeasureCommandState::PlaceValue(const POINT3D& viewPoint, bool onTop)
 {
-    if (!mMarkups.empty())
-        mMarkups.back()->UpdateValuePosition(viewPoint, onTop);
+    if (mMarkups.empty())
+        return;
+    const auto newest = mMarkups.back();
+    newest->UpdateValuePosition(viewPoint, onTop);
 }
 
 void V4CMeasureCommandState::EndPlacing(const POINT3D& viewPoint)
@@ -187,8 +184,8 @@ void V4CMeasureCommandState::EndPlacing(const POINT3D& viewPoint)
         snaps->SetActive(true);
 }
 
-// --- Moves and clicks. The host may answer any report with another tool, which ends the snap and
-// resets the state.
+// --- Moves and clicks. The host may answer any report with another tool, which resets
+// the state.
 
 // A full reset also gives up the measurement whose value is being placed. The host hears of it
 // while the state still says so.

@@ -49,9 +49,9 @@ public:
     void ClearOverlays(); // previews and the marks of picks
     void ClearPreview();
 
-    V4CMeasureMarkup* FindMeasureMarkup(e3_NODE* node) const;
-    void RemoveMeasureMarkup(V4CMeasureMarkup* markup); // and deletes it
-    void RepaintMarkupProcessing();                     // before each frame
+    std::shared_ptr<V4CMeasureMarkup> FindMeasureMarkup(e3_NODE* node) const;
+    void RemoveMeasureMarkup(std::shared_ptr<V4CMeasureMarkup> markup);
+    void RepaintMarkupProcessing(); // before each frame
 
     // A text that is too long is ignored.
     void SetAddMarkupText(const char16_t* text);
@@ -97,7 +97,7 @@ public:
     // A line along which a text is written at a point: from left to right, upright ones from below.
     POINT3D TurnToRead(const POINT3D& line, const POINT3D& at) const;
     // The last step: a preview lasts until the next move, a measurement waits for the place of its
-    // value. Ends the current snap, so nobody may use it or its geometry afterwards.
+    // value. The host is asked for the outlines of the text, and may end all picks meanwhile.
     void ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview);
     // Tells the host. It may answer with another tool, so this comes after ShowMarkup.
     void Report(V4EMeasureType type, float value, const POINT3D& at, POINT3D delta, bool preview);
@@ -124,7 +124,7 @@ public:
     char16_t mFont[512] = {};
     float mTextPixelHeight = 20;
     std::unique_ptr<V4CSnap> mFirstSnap;
-    std::vector<std::unique_ptr<V4CMeasureMarkup>> mMarkups; // the oldest first
+    std::vector<std::shared_ptr<V4CMeasureMarkup>> mMarkups; // the oldest first
 
 private:
     void Clear(const char* group);

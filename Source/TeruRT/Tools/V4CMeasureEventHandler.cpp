@@ -27,11 +27,14 @@ constexpr struct {
                   {V4E_MOUSE_SHIFT, L"Pan"},
                   {V4E_MOUSE_ALT, L"Rotate"}};
 
-void Highlight(V4CMeasureMarkup& markup, bool on)
+// Holds the measurement: the host, asked for the outlines of its text, may delete it.
+void Highlight(std::shared_ptr<V4CMeasureMarkup> markup, bool on)
 {
-    markup.mHighlighted = on;
-    if (markup.mSpriteNode) // it has gone with its model otherwise
-        markup.refresh();
+    if (!markup)
+        return;
+    markup->mHighlighted = on;
+    if (markup->mSpriteNode) // it has gone with its model otherwise
+        markup->refresh();
 }
 
 } // namespace
@@ -132,16 +135,14 @@ void V4CMeasureEventHandler::KeyEvent(long key, unsigned long)
             snaps->SetActive(true);
     } else if (key == KEY_BACKSPACE) {
         mCommandState->ProcessBackspace();
-    } else if (key == KEY_DELETE && mSelectedMarkup) {
-        if (mHoveredMarkup == mSelectedMarkup)
-            mHoveredMarkup = nullptr;
-        mCommandState->RemoveMeasureMarkup(std::exchange(mSelectedMarkup, nullptr));
+    } else if (key == KEY_DELETE) {
+        mCommandState->RemoveMeasureMarkup(mSelectedMarkup.lock());
     }
 }
 
 // --- The mouse
 
-V4CMeasureMarkup* V4CMeasureEventHandler::IsMarkupSelected() const
+std::shared_ptr<V4CMeasureMarkup> V4CMeasureEventHandler::IsMarkupSelected() const
 {
     const V4CSnapObserver* const snaps = mInstance->GetSnapObserver();
     e3_NODE* const node = snaps ? snaps->GetHitNode() : nullptr;
@@ -207,21 +208,19 @@ void V4CMeasureEventHandler::MouseEvent(long x, long y, unsigned long flags)
 
 void V4CMeasureEventHandler::Press(float x, float y, V4CSnapObserver* snaps)
 {
-    V4CMeasureMarkup* const pressed =
-        IsMarkupSelected(); // a change of its colour gives it a new node
-    if (mSelectedMarkup) {
-        Highlight(*mSelectedMarkup, false);
-        if (mHoveredMarkup == mSelectedMarkup)
-            mHoveredMarkup = nullptr;
-    }
+    const auto pressed = IsMarkupSelected(); // a change of its colour gives it a new node
+    const auto before = mSelectedMarkup.lock();
+    if (mHoveredMarkup.lock() == before)
+        mHoveredMarkup.reset();
     mSelectedMarkup = pressed;
+    Highlight(before, false);
     if (!snaps)
         return;
     if (const std::shared_ptr<V4CSnap> snap = snaps->mCurrentSnap) {
         mCommandState->ProcessSelection(snap.get());
         mInstance->MeasurePointSelected();
-    } else if (mSelectedMarkup) {
-        Highlight(*mSelectedMarkup, true);
+    } else if (pressed) {
+        Highlight(pressed, true);
     } else {
         mCommandState->ProcessSelection(x, y);
     }
@@ -230,12 +229,10 @@ void V4CMeasureEventHandler::Press(float x, float y, V4CSnapObserver* snaps)
 // The selected measurement stays highlighted.
 void V4CMeasureEventHandler::Hover()
 {
-    V4CMeasureMarkup* const under = IsMarkupSelected();
-    if (mHoveredMarkup && (mHoveredMarkup == under || mHoveredMarkup == mSelectedMarkup))
+    const auto under = IsMarkupSelected(), before = mHoveredMarkup.lock();
+    if (before && (before == under || before == mSelectedMarkup.lock()))
         return;
-    if (mHoveredMarkup)
-        Highlight(*mHoveredMarkup, false);
     mHoveredMarkup = under;
-    if (under)
-        Highlight(*under, true);
+    Highlight(before, false);
+    Highlight(under, true);
 }

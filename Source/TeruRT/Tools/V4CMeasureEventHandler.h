@@ -26,8 +26,8 @@ public:
     bool IsMeasureObserver() const override { return true; }
     void ProcessMeasureSettingsChange(); // the host's settings are others now
 
-    bool IsMeasurementActive() const;           // a measurement has begun
-    V4CMeasureMarkup* IsMarkupSelected() const; // the one under the mouse, or null
+    bool IsMeasurementActive() const;                           // a measurement has begun
+    std::shared_ptr<V4CMeasureMarkup> IsMarkupSelected() const; // the one under the mouse, or null
 
 private:
     void UpdateMeasureSettings();
@@ -41,7 +41,7 @@ private:
     V4CZQRenderContext* const mRenderContext;
     TSCENE3D* const mScene;
     std::unique_ptr<V4CMeasureCommandState> mCommandState;
-    V4CMeasureMarkup* mSelectedMarkup = nullptr; // the command state owns both
-    V4CMeasureMarkup* mHoveredMarkup = nullptr;
+    std::weak_ptr<V4CMeasureMarkup> mSelectedMarkup;
+    std::weak_ptr<V4CMeasureMarkup> mHoveredMarkup;
     bool mNavigationHandOff = false;
 };

@@ -72,8 +72,11 @@ void V4CMeasureMarkup::RemoveSprite()
     mSpriteNode = nullptr;
 }
 
-void V4CMeasureMarkup::GenerateSprite()
+// The host may do anything while it gives the outlines of the text, so they come first.
+POINT2D V4CMeasureMarkup::GenerateSprite(const char16_t* text)
 {
+    POINT2D size;
+    GetStringBounds(text, size.x, size.y);
     RemoveSprite();
     TSCENE3D* const scene = mCommandState->mScene;
     const e3_PTR<e3_NODE> node = e3Take(new e3_NODE(scene));
@@ -90,6 +93,7 @@ void V4CMeasureMarkup::GenerateSprite()
     mSpriteNode = node;
     mSprite = sprite;
     scene->AddChild(node);
+    return size;
 }
 
 E3MLINE* V4CMeasureMarkup::AddLine(const std::vector<POINT3D>& points, uint32_t startMarker,

@@ -61,7 +61,7 @@ protected:
 
     // --- What GenerateDisplay is made of. It begins with GenerateSprite and ends with EndDisplay.
     // All lines have the measurement's colour.
-    void GenerateSprite();                                         // in place of the previous one
+    POINT2D GenerateSprite(const char16_t* text); // the size of the text in the model
     void AddLeaderLines(const POINT3D& end1, const POINT3D& end2); // from the anchors
     E3MLINE* AddLine(const std::vector<POINT3D>& points, uint32_t startMarker = 0,
                      uint32_t endMarker = 0);                        // E3MLINE_MARKER

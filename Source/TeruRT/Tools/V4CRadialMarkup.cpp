@@ -51,15 +51,14 @@ int V4CRadialMarkup::GetAnchors(POINT3D& first, POINT3D&) const
 void V4CRadialMarkup::GenerateDisplay(bool reversed)
 {
     constexpr float SHOULDER = 40; // pixels
-    GenerateSprite();
+    char16_t text[TEXTCAPACITY + 1];
+    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
+    GenerateSprite(text);
     AddLine({GetRimPoint(), mValuePoint}, E3MLINE_ARROW);
     const POINT3D textStart =
         mValuePoint + mTextDirection * measure::screen_to_model_distance(SHOULDER, mValuePoint,
                                                                          mCommandState->mScene);
     AddLine({mValuePoint, textStart});
-
-    char16_t text[TEXTCAPACITY + 1];
-    SetupMeasureString(static_cast<float>(mValue), text, TEXTCAPACITY);
     AddText(textStart, text, reversed);
     if (mDrawCircle) {
         std::vector<POINT3D> circle = DivideCircle(*mCommandState, mAnchor1, mNormal, mDirection1);
