@@ -163,8 +163,9 @@ TEST_F(MeshPick, HitsWhatTheRenderModeShows)
     const e3_PTR<TOBJ3D> mesh = MakeMesh(
         scene.get(), {{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}, {3, 0, 0}, {3, 2, 0}, {4, 3, 0}},
         {{0, 1, 2, 3}});
-    mesh->CreateLines(2, 2, false);
+    mesh->CreateLines(3, 2, false);
     mesh->lines[0] = nullptr; // files can hold such lines
+    mesh->lines[2][1] = 0xFFFFFFFF;
     mesh->lines[1][0] = 4;
     mesh->lines[1][1] = 5;
 

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 // Each kind of elements has a tree once somebody looks for them.
 struct MESHTREE {
@@ -301,21 +302,24 @@ public:
                    });
     }
 
+    // Whoever made the mesh may have named points that aren't there.
     bool Lines()
     {
+        const auto exists = [this](uint32_t point) { return point < mesh.pointcount; };
         const auto corners = [this](uint32_t i) {
             return std::span(mesh.lines[i], mesh.lines[i] ? mesh.GetLineSize(i) : 0);
         };
         const auto bounds = [&](uint32_t i) {
             BOX3D box;
-            for (const uint32_t point : corners(i))
+            for (const uint32_t point : corners(i) | std::views::filter(exists))
                 box = BOXTREE::Join(box, {mesh.points[point], mesh.points[point]});
             return box;
         };
         return Ask(MESHTREE::LINES, mesh.linecount, bounds, [&](uint32_t i) {
             const std::span<const uint32_t> line = corners(i);
             for (size_t k = 1; k < line.size(); ++k)
-                HitLine(mesh.points[line[k - 1]], mesh.points[line[k]], e3_HITKIND_MESHLINE, i);
+                if (exists(line[k - 1]) && exists(line[k]))
+                    HitLine(mesh.points[line[k - 1]], mesh.points[line[k]], e3_HITKIND_MESHLINE, i);
         });
     }
 
