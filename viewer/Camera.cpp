@@ -102,10 +102,16 @@ void Zoom(double factor)
 void LookFrom(V4CRuntimeInstance* instance, int standardView)
 {
     V4CCameraInfo camera;
-    camera.standardView = standardView;
-    const auto selector = standardView == V4E_VIEW_NONE ? V4E_PARAMETER_SUGGESTEDCAMERA
-                                                        : V4E_PARAMETER_STANDARDCAMERA;
-    if (!instance || instance->GetParameter(selector, &camera, nullptr) != 0)
+    const auto get = [&](V4EParameterSelector selector) {
+        return instance && instance->GetParameter(selector, &camera, nullptr) == 0;
+    };
+    if (standardView != V4E_VIEW_NONE && get(V4E_PARAMETER_CAMERA)) { // whose lens stays
+        camera.standardView = standardView;
+        get(V4E_PARAMETER_STANDARDCAMERA); // this one stands far away
+        SetCamera(instance, camera);
+        instance->ZoomToNode(instance->GetSceneRoot());
+    }
+    if (!get(standardView == V4E_VIEW_NONE ? V4E_PARAMETER_SUGGESTEDCAMERA : V4E_PARAMETER_CAMERA))
         return;
     // The runtime's cameras cut off what is nearest in some models.
     const double back = 0.05 * camera.targetDistance;

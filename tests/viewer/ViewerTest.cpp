@@ -315,6 +315,34 @@ TEST_F(Viewer, ShowsAModelItsNameAndItsParts)
     EXPECT_EQ(names, 2);
 }
 
+TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
+{
+    int width, height;
+    GetViewSize(width, height);
+    for (const char* const entry :
+         {"F_ront", "_Back", "R_ight", "_Left", "_Top", "Botto_m", "_Corner"})
+        for (int projection = 0; projection < 2; ++projection) {
+            SCOPED_TRACE(entry);
+            Choose("Switch Per_spective");
+            const V4CCameraInfo before = Camera();
+            Choose(entry);
+            EXPECT_EQ(Camera().projection, before.projection);
+            EXPECT_EQ(Camera().fieldOfView, before.fieldOfView);
+
+            const std::vector<uint32_t> picture = Picture();
+            const uint32_t background = picture[0];
+            const auto isBackground = [=](uint32_t pixel) { return pixel == background; };
+            EXPECT_TRUE(std::all_of(picture.begin(), picture.begin() + width, isBackground));
+            EXPECT_TRUE(std::all_of(picture.end() - width, picture.end(), isBackground));
+            for (int y = 0; y < height; ++y) {
+                EXPECT_EQ(picture[y * width], background);
+                EXPECT_EQ(picture[(y + 1) * width - 1], background);
+            }
+            EXPECT_LT(std::count_if(picture.begin(), picture.end(), isBackground),
+                      0.98 * picture.size());
+        }
+}
+
 TEST_F(Viewer, DragsAsTheToolSays)
 {
     double ahead, across;
