@@ -335,12 +335,16 @@ std::string ChooseFile(const char* title, const char* newName)
         nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
     gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(dialog), TRUE);
+    static std::string folder; // of the last choice; at first the one where the viewer was started
+    gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog),
+                                        folder.empty() ? "." : folder.c_str());
     if (newName)
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), newName);
     std::string path;
     if (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
         char* const chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
         path = chosen ? chosen : "";
+        folder = path.substr(0, path.rfind('/') + 1);
         g_free(chosen);
     }
     gtk_widget_destroy(dialog);
