@@ -85,7 +85,7 @@ bool ModelBuilder::AddNode(e3_NODE* node)
         AddChild(MODEL_NONE, MATRIX3D());
         return true;
     }
-    if (node->flags & e3_FLAG_NOTSAVED) {
+    if (node->flags & (e3_FLAG_NOTSAVED | e3_FLAG_AUXILIARY)) { // such as the view's own camera
         nodes.erase(node);
         return false;
     }

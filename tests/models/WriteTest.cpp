@@ -99,6 +99,7 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
         scene.reset(new TSCENE3D(nullptr));
         ASSERT_TRUE(Load("/usr/share/assimp/models/" + std::string(file)));
         const CONTENT before = GetContent();
+        scene->NewCamera(false, true); // a view's own, which isn't part of the model
         PassThroughFile();
         const CONTENT after = GetContent();
         EXPECT_EQ(after.triangles, before.triangles);

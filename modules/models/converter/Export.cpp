@@ -350,6 +350,7 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         return result;
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
+    model.nodes[0].name = name;
     NameNodes(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
