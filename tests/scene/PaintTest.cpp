@@ -201,6 +201,19 @@ TEST_F(Frame, HasAGridWithTheWantedLook)
     scene->PaintGrid(viewport, GRID_MODE_SOLID);
 }
 
+TEST_F(Frame, LeavesOutWhatIsTakenAwayMeanwhile)
+{
+    const auto first = Add("first", RENDER_MODE_TRANSPARENT), second = Add("second");
+    Add("third");
+    first->onPrepare = [&] { scene->RemoveChild(scene->lastChild); };
+    second->onPrepare = [&] {
+        while (scene->lastChild->object == second || scene->lastChild->object == first)
+            scene->RemoveChild(scene->lastChild);
+    };
+    EXPECT_EQ(Paint(), 1);
+    EXPECT_THAT(Drawn(), ElementsAre("first pass 1 mode 0"));
+}
+
 TEST_F(Frame, IsPaintedWithoutACamera)
 {
     const auto glass = Add("glass", RENDER_MODE_TRANSPARENT);

@@ -26,6 +26,15 @@ void* e3AllocLarge(size_t bytes);
 // Fills memory with zeros, all cores together where it is large.
 void e3Zero(void* memory, size_t bytes);
 
+// Begins to load what will be read soon. A loop over many objects that lie apart mostly waits for
+// them, unless it asks for each a few rounds ahead. Null is allowed.
+inline void e3Prefetch(const void* start, size_t bytes)
+{
+    constexpr size_t LINE = 64;
+    for (size_t i = 0; i < bytes; i += LINE)
+        __builtin_prefetch(static_cast<const char*>(start) + i);
+}
+
 // A vector over such memory, in which new elements without a value hold anything: whoever fills
 // them, on many cores, touches them first. It throws when memory ends, like any vector.
 template<class T> struct e3_LARGEALLOCATOR {
@@ -36,7 +45,8 @@ template<class T> struct e3_LARGEALLOCATOR {
 
     T* allocate(size_t count)
     {
-        void* const memory = count > SIZE_MAX / sizeof(T) ? nullptr : e3AllocLarge(count * sizeof(T));
+        void* const memory =
+            count > SIZE_MAX / sizeof(T) ? nullptr : e3AllocLarge(count * sizeof(T));
         return memory ? static_cast<T*>(memory) : throw std::bad_alloc();
     }
     void deallocate(T* memory, size_t) { free(memory); }

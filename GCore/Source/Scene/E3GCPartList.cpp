@@ -2,6 +2,7 @@
 
 #include "common/Meanwhile.h"
 #include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCMemory.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCTreeWalk.h"
@@ -62,6 +63,19 @@ std::vector<PLANE3D> ToWorld(const CAMERATRANSFORM& lens, std::vector<PLANE3D> p
 
 } // namespace
 
+e3_PARTLIST::USE::USE(e3_PARTLIST& list)
+    : list(list), isOutermost(!std::exchange(list.isInUse, true))
+{
+}
+
+e3_PARTLIST::USE::~USE()
+{
+    if (!isOutermost)
+        return;
+    list.isInUse = false;
+    const std::vector<e3_PTR<e3_NODE>> ending = std::exchange(list.left, {});
+}
+
 // --- What nodes tell
 
 // The place of a node, or of the whole to which it belongs; -1 before it has one.
@@ -88,8 +102,14 @@ void e3_PARTLIST::Joined(const e3_NODE* branch)
 }
 
 // Leaves a gap, so that the others keep their places. The matrices stay for a frame under way.
-void e3_PARTLIST::Left(const e3_NODE* branch)
+void e3_PARTLIST::Left(e3_NODE* branch)
 {
+    if (isInUse)
+        left.push_back(e3Share(branch));
+    for (RENDERITEM& item : scene.renderQueue)
+        for (const e3_NODE* node = item.node; node; node = node->parent)
+            if (node == branch)
+                item.node = nullptr;
     ObjectChanged(branch);
     const int top = Find(branch) == branch->partPlace ? branch->partPlace : -1;
     for (int i = top < 0 ? 0 : places[top].first; i <= top; ++i) {
@@ -137,7 +157,7 @@ void e3_PARTLIST::Update()
 try {
     if (isCurrent || isInUse)
         return;
-    const Meanwhile inUse(isInUse, true); // objects that are asked for their box may call back
+    const USE use(*this); // objects that are asked for their box may call back
     isCurrent = true;
     if (isStale)
         Restart();
@@ -369,10 +389,9 @@ e3_PARTLIST::DISTANCES e3_PARTLIST::Measure(const std::vector<PLANE3D>& planes, 
 }
 
 // Boxes that clearly lie inside all planes or outside of one need no closer look.
-E3RESULT e3_PARTLIST::Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context)
+std::vector<e3_PARTLIST::SEEN> e3_PARTLIST::FindSeen(const CAMERATRANSFORM& lens) const
 {
     constexpr float ROUNDING = 1e-5f; // more than floats lose on the way to the camera
-    const CAMERATRANSFORM& lens = *viewport->lens;
     const float doubt =
         ROUNDING * (reach + float(lens.worldToCamera.PointTransform(POINT3D()).Length()));
     const std::vector<PLANE3D> view = ToWorld(lens, {{{0, 0, 1}, -lens.nearClip},
@@ -384,6 +403,7 @@ E3RESULT e3_PARTLIST::Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context)
     std::vector<PLANE3D> cut;
     if (scene.clipPlaneNode)
         cut = ToWorld(lens, {lens.userPlane});
+    std::vector<SEEN> seen;
     const std::vector<int> visits = GetVisits();
     auto visit = visits.begin();
     for (int start = 0; start < Count(); start += DISTANCES::COUNT) {
@@ -392,17 +412,27 @@ E3RESULT e3_PARTLIST::Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context)
         for (int i = 0; i < size; ++i) {
             const bool isVisited = visit != visits.end() && *visit == start + i;
             visit += isVisited;
-            if (!isVisited && std::min(toView.farthest[i], toCut.farthest[i]) < -doubt)
-                continue;
-            const PLACE& place = places[start + i];
-            const bool isInside = std::min(toView.nearest[i], toCut.nearest[i]) > doubt;
-            if (const E3RESULT result =
-                    place.node ? DrawPlace(place, isInside && !isVisited, viewport, context) : 1;
-                result < 0)
-                return result;
+            if (isVisited || std::min(toView.farthest[i], toCut.farthest[i]) >= -doubt)
+                seen.push_back({start + i, !isVisited && std::min(toView.nearest[i],
+                                                                  toCut.nearest[i]) > doubt});
         }
     }
-    return 1;
+    return seen;
+}
+
+E3RESULT e3_PARTLIST::Draw(e3_VIEWPORT* viewport, e3_CONTEXT* context)
+{
+    constexpr size_t AHEAD = 8;
+    const std::vector<SEEN> seen = FindSeen(*viewport->lens);
+    E3RESULT result = 1;
+    for (size_t i = 0; i < seen.size() && result >= 0; ++i) {
+        if (i + AHEAD < seen.size())
+            e3Prefetch(places[seen[i + AHEAD].place].node, sizeof(e3_NODE));
+        const PLACE& place = places[seen[i].place];
+        if (place.node)
+            result = DrawPlace(place, seen[i].isInside, viewport, context);
+    }
+    return result;
 }
 
 E3RESULT e3_PARTLIST::DrawPlace(const PLACE& place, bool isInside, e3_VIEWPORT* viewport,
@@ -456,7 +486,7 @@ void e3_PARTLIST::HitTest(e3_HITTEST* pick)
     if (pick->flags & e3_HIT_LABELONLY)
         return;
     Update();
-    const Meanwhile inUse(isInUse, true);
+    const USE use(*this);
     const e3_NODE* const camera = pick->viewport ? pick->viewport->cameraNode.get() : nullptr;
     const int skipped = camera ? Find(camera) : -1; // with all below it
     for (const int i : FindNear(*pick)) {

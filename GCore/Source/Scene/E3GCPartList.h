@@ -8,6 +8,7 @@
 #pragma once
 
 #include "Graph/E3GCInterface.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 
@@ -32,7 +33,7 @@ public:
 
     // --- What nodes tell
     void Joined(const e3_NODE* branch);
-    void Left(const e3_NODE* branch);        // before it leaves the tree
+    void Left(e3_NODE* branch);              // before it leaves the tree
     void Moved(const e3_NODE* node);         // with all below it
     void ObjectChanged(const e3_NODE* node); // another one, or another box
     void Clear();                            // the tree has changed, and nobody has told how
@@ -51,7 +52,18 @@ public:
 
     void HitTest(e3_HITTEST* pick);
 
-    bool isInUse = false; // meanwhile the list stays as it is
+    // Meanwhile the list stays as it is, and so do nodes that leave the scene.
+    class USE
+    {
+    public:
+        explicit USE(e3_PARTLIST& list);
+        USE(const USE&) = delete;
+        ~USE();
+
+    private:
+        e3_PARTLIST& list;
+        const bool isOutermost;
+    };
 
 private:
     struct PLACE {
@@ -67,6 +79,10 @@ private:
         std::unique_ptr<MATRIX3D> object; // from the object, where that is another
 
         const MATRIX3D* Children() const { return isPlaced ? &children : nullptr; }
+    };
+    struct SEEN { // perhaps
+        int place;
+        bool isInside; // certainly, and wholly
     };
     // How far the nearest and the farthest corner of some boxes lie inside the planes.
     struct DISTANCES {
@@ -90,6 +106,7 @@ private:
     std::vector<int> GetVisits() const;
     std::vector<int> FindNear(const e3_HITTEST& pick) const;
     DISTANCES Measure(const std::vector<PLANE3D>& planes, int start, int size) const;
+    std::vector<SEEN> FindSeen(const CAMERATRANSFORM& lens) const;
     E3RESULT DrawPlace(const PLACE& place, bool isInside, e3_VIEWPORT* viewport,
                        e3_CONTEXT* context);
 
@@ -97,13 +114,15 @@ private:
     std::vector<PLACE> places; // children before their parent, as a frame draws them
     // Of the objects in the world: min x, y, z, max x, y, z. Empty where there is nothing to see.
     std::array<std::vector<float>, 6> boxes;
-    std::vector<float> margins;      // how far the box grows in the world for a tolerance of 1
-    std::vector<uint8_t> kinds;      // e3_FILTER of what counts in the scene's bounds; else 0
-    float reach = 0;                 // no box lies farther from the origin
-    std::vector<int> apart;          // places whose box doesn't tell whether they can be seen
-    std::vector<int> moved, changed; // since the last update
-    const e3_NODE* asked = nullptr;  // for its box, by Update
+    std::vector<float> margins;        // how far the box grows in the world for a tolerance of 1
+    std::vector<uint8_t> kinds;        // e3_FILTER of what counts in the scene's bounds; else 0
+    float reach = 0;                   // no box lies farther from the origin
+    std::vector<int> apart;            // places whose box doesn't tell whether they can be seen
+    std::vector<int> moved, changed;   // since the last update
+    const e3_NODE* asked = nullptr;    // for its box, by Update
+    std::vector<e3_PTR<e3_NODE>> left; // while the list was in use
     size_t gaps = 0;
+    bool isInUse = false;
     bool hasWholes = false; // nodes that are one place with all below them
     bool isStale = true;    // must be made anew
     bool isCurrent = false; // nothing has changed

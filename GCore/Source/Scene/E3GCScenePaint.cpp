@@ -1,9 +1,9 @@
 // One frame of a viewport: what has changed is brought up to date, the node tree is queued, the
 // queue is drawn, and the driver shows the result.
-#include "common/Meanwhile.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCLanguage.h"
+#include "Foundation/E3GCMemory.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
@@ -79,6 +79,7 @@ public:
     ~FRAME()
     {
         scene.sortQueue->DeleteAll();
+        scene.renderQueue.clear();
         driver.context = nullptr;
     }
 
@@ -199,7 +200,7 @@ void FRAME::Draw()
     scene.renderQueue.clear();
     scene.queueMatrices.clear();
     scene.partList->Update();
-    const Meanwhile inUse(scene.partList->isInUse, true);
+    const e3_PARTLIST::USE use(*scene.partList);
     scene.partList->Draw(&viewport, context);
     if (Interrupted(e3_INTERRUPT_CANCEL)) {
         result = SCENE_RESULT_INTERRUPTED;
@@ -246,6 +247,13 @@ void FRAME::DrawMainPass()
     const int count = static_cast<int>(scene.renderQueue.size());
     for (int i = 0; i < count; ++i) {
         RENDERITEM& item = scene.renderQueue[i];
+        constexpr int AHEAD = 4;
+        if (i + AHEAD < count) {
+            e3Prefetch(scene.renderQueue[i + AHEAD].object, sizeof(TOBJ3D));
+            e3Prefetch(scene.renderQueue[i + AHEAD].node, sizeof(e3_NODE));
+        }
+        if (!item.node)
+            continue; // an object that was asked before has taken it away
         spec.pass = RENDER_PASS_PREPARE;
         spec.mode = RENDER_MODE_DEFAULT;
         if (Interrupted()) {
@@ -278,7 +286,7 @@ void FRAME::DrawItem(RENDERITEM& item, RENDER_SPEC2& spec)
                      : scene.DrawPartiallyRenderedObject(&viewport, &item, spec, context);
         return;
     }
-    if (answer != 1)
+    if (answer != 1 || !item.node)
         return;
     if (spec.later != RENDER_MODE_DEFAULT) {
         item.later = spec.later;
@@ -297,6 +305,8 @@ void FRAME::DrawSortedPass()
 {
     RENDER_SPEC2 spec;
     for (RENDERITEM* item : e3Each<RENDERITEM>(scene.sortQueue)) {
+        if (!item->node)
+            continue;
         if (Interrupted(e3_INTERRUPT_CANCEL)) {
             result = SCENE_RESULT_INTERRUPTED;
             if (!Interrupted(e3_INTERRUPT_ABORT))

@@ -10,8 +10,8 @@ class e3_NODE;
 class e3_OBJECT;
 
 struct RENDERITEM {
-    e3_OBJECT* object = nullptr; // not counted, like the node
-    e3_NODE* node = nullptr;
+    e3_OBJECT* object = nullptr;      // not counted, like the node
+    e3_NODE* node = nullptr;          // null: it has left the scene meanwhile
     const MATRIX3D* matrix = nullptr; // from the object to the world; not owned, never null
     int clipResult = 0;               // of the object's box, see E3GCClip.h
 
