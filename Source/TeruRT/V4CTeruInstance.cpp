@@ -87,13 +87,15 @@ void V4CTeruInstance::ShutDown()
         delete observer;
 }
 
-V4CTeruInstance::Call* V4CTeruInstance::Call::innermost = nullptr;
+V4CTeruInstance::Call* V4CTeruInstance::Call::reporting = nullptr;
 
 V4CTeruInstance::Call::Call(V4CTeruInstance& instance)
-    : instance(instance), outer(std::exchange(innermost, this)),
+    : instance(instance), outer(reporting),
       isReporting(static_cast<bool>(instance.callbacks.onDebugPrint)),
       previousSink(isReporting ? e3SetErrorSink(Report) : nullptr)
 {
+    if (isReporting)
+        reporting = this;
     ++instance.calls;
 }
 
@@ -103,12 +105,12 @@ V4CTeruInstance::Call::~Call()
         delete &instance;
     if (isReporting)
         e3SetErrorSink(previousSink);
-    innermost = outer;
+    reporting = outer;
 }
 
 void V4CTeruInstance::Call::Report(const char* text)
 {
-    innermost->instance.DebugPrint(V4CString(text) + "\n");
+    reporting->instance.DebugPrint(V4CString(text) + "\n");
 }
 
 bool V4CTeruInstance::Init(V4ERunTimeType type)

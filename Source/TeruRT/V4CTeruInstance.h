@@ -320,10 +320,10 @@ private:
     private:
         static void Report(const char* text);
 
-        static Call* innermost;
+        static Call* reporting; // the innermost one whose host wants to hear of it
 
         V4CTeruInstance& instance;
-        Call* const outer;
+        Call* const outer; // the one that was reporting before
         const bool isReporting;
         void (*const previousSink)(const char* text);
     };

@@ -277,6 +277,12 @@ TEST(Instance, HandsReportsOfTheEngineToItsHost)
     GiveCall(host, [] { e3Error("file is damaged"); });
     host.Run("host.call()");
     EXPECT_NE(host.reported.find(L"file is damaged\n"), std::wstring::npos);
+    TestHost silent;
+    silent->SetApplicationDebugPrintHandler(nullptr, nullptr);
+    GiveCall(silent, [] { e3Error("so is another one"); });
+    GiveCall(host, [&] { silent.Run("host.call()"); });
+    host.Run("host.call()");
+    EXPECT_NE(host.reported.find(L"so is another one\n"), std::wstring::npos);
     EXPECT_TRUE(ErrorLog::texts.empty());
     e3Error("after the call");
     EXPECT_EQ(ErrorLog::texts.size(), 1u);
