@@ -120,4 +120,15 @@ TEST_F(ScriptCamera, OutlivesItsCameraAndItsNode)
     Check({{"other.near", L"error 45"}, {"other.fov = 1", L"error 45"}});
 }
 
+TEST_F(ScriptCamera, MayEndWhileAValueIsConverted)
+{
+    host.Run("var v = {valueOf: function() { runtime.sendScript('end'); return 1 }}");
+    for (const char* script : {"e.fov = v", "e.near = v", "e.transform.scaleInPlace(v, 1, 1)"}) {
+        e3_NODE* const ending = scene->CreateChild(0, nullptr, "e3_camera");
+        Give("e", V4CWqNode3::GetLiveObjectForNode(ending, instance));
+        host.onScript = [&](const std::wstring&) { scene->RemoveChild(ending); };
+        EXPECT_EQ(Try(script), L"error 45") << script;
+    }
+}
+
 } // namespace

@@ -90,11 +90,16 @@ void SetViewPlaneSize(CAMERA3D& camera, double size)
 
 // A row served by a function or member of the camera that is read and a function that writes.
 // Without a camera reads are undefined, and writes do nothing.
-template<class T> void Put(CAMERA3D& camera, void (*set)(CAMERA3D&, T), const Variant& value)
+template<class T> int Put(const V4CWqCamera& self, void (*set)(CAMERA3D&, T), const Variant& value)
 {
     T read;
-    if (Read(value, read))
-        set(camera, read);
+    if (!Read(value, read))
+        return 0;
+    if (!self.GetObject()) // the conversion ran a script that ended it
+        return ERR_INVALIDOBJECT;
+    if (CAMERA3D* const camera = self.GetCamera())
+        set(*camera, read);
+    return 0;
 }
 
 template<auto GET, auto SET> constexpr Access OfCamera()
@@ -104,9 +109,7 @@ template<auto GET, auto SET> constexpr Access OfCamera()
                 return camera ? Write(result, std::invoke(GET, *camera)) : 0;
             },
             [](V4CWqObject& self, const Variant& value) {
-                if (CAMERA3D* const camera = static_cast<V4CWqCamera&>(self).GetCamera())
-                    Put(*camera, SET, value);
-                return 0;
+                return Put(static_cast<V4CWqCamera&>(self), SET, value);
             },
             nullptr, REPAINTS};
 }

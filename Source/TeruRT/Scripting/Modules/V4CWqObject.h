@@ -198,6 +198,8 @@ private:
     std::optional<QxCore::LivePropertyManager> manager;
 };
 
+template<auto> struct Served;
+
 // The base of all script classes. A class has the text mClassName, a static operation Class() that
 // answers its table, and passes that table up to here.
 class V4CWqObject : public QxCore::LiveObject, public V4CInstanceObject
@@ -225,6 +227,7 @@ protected:
     virtual bool IsGone() const { return IsRetired(); }
 
 private:
+    template<auto> friend struct Served;
     int Finish(int code, int id, unsigned flags, QxCore::Error* error) const;
 
     const V4CWqClass& type;
@@ -237,8 +240,6 @@ template<class T, class... Arguments> QxCore::InterfacePtr<T> V4CNew(Arguments&&
 }
 
 // --- From a function to what a row needs
-
-template<auto> struct Served;
 
 template<class S, class R, R (S::*F)() const> struct Served<F> {
     static int Get(const V4CWqObject& self, QxCore::Variant& result)
@@ -262,6 +263,8 @@ template<class S, class R, class... A, R (S::*F)(A...)> struct Served<F> {
         Values read;
         if (!Read(value, std::get<0>(read))) // another kind is ignored without an error
             return 0;
+        if (self.IsGone()) // a conversion may run a script
+            return QxCore::ERR_INVALIDOBJECT;
         if constexpr (std::is_void_v<R>)
             return (static_cast<S&>(self).*F)(std::get<0>(read)), 0;
         else
@@ -304,6 +307,8 @@ private:
         Values read;
         if (!(ReadArgument(args, I, std::get<I>(read)) && ...))
             return flags & KINDIS20 ? QxCore::ERR_BADARGUMENTLIST : QxCore::ERR_BADARGUMENT;
+        if (self.IsGone())
+            return QxCore::ERR_INVALIDOBJECT;
         S& object = static_cast<S&>(self);
         if constexpr (std::is_void_v<R>)
             return (object.*F)(std::get<I>(read)...), 0;
