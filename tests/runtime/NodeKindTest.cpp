@@ -48,6 +48,26 @@ TEST_F(ScriptNode, WithAMesh)
     EXPECT_EQ(Try("n.material"), L"undefined");
 }
 
+TEST_F(ScriptNode, WithASkinIsAMesh)
+{
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    MATERIAL3D* const material = scene->CreateMaterial(0);
+    cube->SetMaterial(material);
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(cube);
+    ASSERT_TRUE(node->AddModifier("e3_skin"));
+    instance->GetWqScene()->UpdateCollections();
+    Check({
+        {"scene.meshes.count", L"1"},
+        {"scene.meshes.getByIndex(0).material.name = 'skin'", L"skin"},
+        {"scene.meshes.getByIndex(0).computeBoundingBox().max", L"Vector3: (1, 1, 1)"},
+    });
+    EXPECT_STREQ(material->name.GetBuffer(), L"skin");
+    int faces = 0;
+    EXPECT_EQ(host->GetNodeParam(node, V4E_NODE_FACECOUNT, &faces), 0);
+    EXPECT_EQ(faces, 6);
+}
+
 TEST_F(ScriptNode, ThatCutsTheSceneRemovesItself)
 {
     host.Run("var c = scene.createClippingPlane(), t = c.transform");

@@ -21,9 +21,17 @@ e3_NODE* At(const std::vector<e3_NODE*>& nodes, long n)
     return n >= 0 && n < std::ssize(nodes) ? nodes[n] : nullptr;
 }
 
+// The node's mesh, or what a modifier, such as a skin, makes of it.
+e3_PTR<e3_MESH> GetMesh(e3_NODE& node)
+{
+    if (!node.CastObject(e3_TYPE_MESH) && !node.CastObject(e3_TYPE_MODIFIER))
+        return nullptr;
+    return e3_PTR<e3_MESH>(node.object->EvaluateMesh(e3_CLONE_SELF, nullptr));
+}
+
 long CountPictures(e3_NODE& node)
 {
-    auto* const mesh = static_cast<e3_MESH*>(node.CastObject(e3_TYPE_MESH));
+    const e3_PTR<e3_MESH> mesh = GetMesh(node);
     if (!mesh)
         return 0;
     const e3_PTR<e3_COLLECTION> materials = e3Take(e3_COLLECTION::Create(32, 16));
@@ -230,10 +238,8 @@ long V4CZQRenderContext::GetNodeParam(void* handle, V4ENodeParam param, void* va
         return DONE;
     case V4E_NODE_VERTEXCOUNT:
     case V4E_NODE_FACECOUNT: {
-        e3_OBJECT* const mesh = node.CastObject(e3_TYPE_MESH);
-        return mesh && mesh->GetType() == e3_TYPE_MESH
-                   ? GetMeshParam(static_cast<e3_MESH*>(mesh), param, value)
-                   : REFUSED;
+        const e3_PTR<e3_MESH> mesh = GetMesh(node);
+        return mesh ? GetMeshParam(mesh, param, value) : REFUSED;
     }
     case V4E_NODE_MATRIX:
         node.GetMatrix(static_cast<MATRIX3D*>(value), false);

@@ -45,7 +45,8 @@ InterfacePtr<LiveObject> V4CWqMesh::ComputeBoundingBox(Rest)
 // The scene may put another material in the place of an equal one.
 std::optional<LiveObject*> V4CWqMesh::Material() const
 {
-    e3_OBJECT* const mesh = GetNode()->CastObject(e3_TYPE_MESH);
+    e3_OBJECT* const object = GetNode()->object;
+    const e3_PTR<e3_MESH> mesh(object ? object->EvaluateMesh(e3_CLONE_SELF, nullptr) : nullptr);
     auto* const present = reinterpret_cast<e3_MATERIAL*>(
         mesh ? mesh->GetParam(e3_PARAM_MATERIAL, 0, e3_VALUE_BOOL) : 0);
     if (!present)

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <numbers>
 
 using namespace QxCore;
@@ -219,19 +220,22 @@ void V4CWqScene::UpdateCollections()
         return;
     const std::pair<e3_TYPE, V4CWqCollection*> LISTS[] = {
         {e3_TYPE_MESH, meshes.get()},
+        {e3_TYPE_MODIFIER, meshes.get()}, // shows a mesh, too
         {e3_TYPE_LIGHT, lights.get()},
         {e3_TYPE_CAMERA, cameras.get()},
     };
-    std::vector<e3_LINK<e3_NODE>> found[std::size(LISTS)];
+    std::map<V4CWqCollection*, std::vector<e3_LINK<e3_NODE>>> found;
+    for (const auto& [type, list] : LISTS)
+        found[list]; // also without nodes
     for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
         const auto* const list =
             std::find_if(std::begin(LISTS), std::end(LISTS),
                          [node](const auto& each) { return node->CastObject(each.first); });
         if (list != std::end(LISTS))
-            found[list - LISTS].push_back(node);
+            found[list->second].push_back(node);
     }
-    for (size_t i = 0; i < std::size(LISTS); ++i)
-        LISTS[i].second->Pick(std::move(found[i]));
+    for (auto& [list, nodes] : found)
+        list->Pick(std::move(nodes));
 }
 
 // --- Properties
