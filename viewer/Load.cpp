@@ -154,7 +154,7 @@ void OpenFile(const std::string& path, bool add)
     std::string error;
     const Loading result = Load(instance, path, add, error);
     SetLoading(false);
-    Tell("");
+    TellTool();
     if (result != Loading::Done) {
         if (!add) // the old model is still there
             V4CRetireInstanceRT(instance);

@@ -13,6 +13,7 @@
 void MakeWindow();
 bool IsClosing();
 void Tell(const std::string& text);     // in the last line
+void TellTool();                        // what the chosen one does
 void Complain(const std::string& text); // in the bar above the view, until it is closed
 void SetTitle(const std::string& text);
 void ShowWidget(GtkWidget* widget, bool on);

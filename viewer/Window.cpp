@@ -279,6 +279,14 @@ void MakeWindow()
 bool IsClosing() { return isClosing; }
 void SetTitle(const std::string& text) { gtk_window_set_title(GTK_WINDOW(window), text.c_str()); }
 void Tell(const std::string& text) { gtk_label_set_text(GTK_LABEL(status), text.c_str()); }
+
+void TellTool()
+{
+    for (const COMMAND& command : commands)
+        if (command.run == ChooseTool && IsChecked(command.label))
+            Tell(model ? command.hint : "");
+}
+
 void ShowWidget(GtkWidget* widget, bool on) { gtk_widget_set_visible(widget, on); }
 
 void Complain(const std::string& text)
