@@ -44,6 +44,25 @@ TEST_F(View, IsContentWithItsPlace)
     gtk_widget_destroy(window);
 }
 
+TEST_F(View, WaitsUntilItsWidgetIsInAWindow)
+{
+    int complaints = 0;
+    const GLogFunc usual =
+        g_log_set_default_handler([](const gchar*, GLogLevelFlags, const gchar*,
+                                     void* count) { ++*static_cast<int*>(count); },
+                                  &complaints);
+    AddCube();
+    for (GtkWidget* const content : {gtk_layout_new(nullptr, nullptr), gtk_event_box_new()}) {
+        EXPECT_TRUE(Show(content));
+        (*host)->Render();
+        GtkWidget* const window = NewWindow(content);
+        EXPECT_GT(Colors(content), 1u);
+        gtk_widget_destroy(window);
+    }
+    g_log_set_default_handler(usual, nullptr);
+    EXPECT_EQ(complaints, 0);
+}
+
 TEST_F(View, PaintsAgainAfterAFailure)
 {
     struct Failing : V4CSelectObserver {

@@ -241,8 +241,8 @@ void V4CZQRenderContext::MoveViewport(GtkWidget* parent, long x, long y, unsigne
         else
             gtk_container_add(GTK_CONTAINER(parent), childWindow);
         g_object_unref(childWindow);
-        gtk_widget_realize(parent);
-        gtk_widget_realize(childWindow);
+        if (HasWindow()) // else GTK does it later
+            gtk_widget_realize(childWindow);
         gtk_widget_show(childWindow);
         if (previousToplevel) {
             ownToplevel = nullptr;
@@ -264,7 +264,7 @@ void V4CZQRenderContext::PlaceChild()
         gtk_layout_move(GTK_LAYOUT(parent), childWindow, x, y);
     else if (GTK_IS_FIXED(parent))
         gtk_fixed_move(GTK_FIXED(parent), childWindow, x, y);
-    else
+    else if (childWindow->window)
         gdk_window_move(childWindow->window, x, y);
 }
 
