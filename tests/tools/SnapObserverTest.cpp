@@ -33,6 +33,17 @@ protected:
         return node;
     }
 
+    void MeasureBelow(float z) // what is above is cut away
+    {
+        scene->render->switches |= RENDER_SWITCH_XSECTIONOUTLINE;
+        ASSERT_TRUE(scene->CreateClipPlane(0));
+        MATRIX3D plane;
+        plane.Offset(POINT3D(0, 0, z));
+        scene->clipPlaneNode->SetMatrix(&plane, false);
+        scene->CreateXSection();
+        (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    }
+
     int Hints() // lines; -1 without a group for them
     {
         const auto* const group = context->GetTransientGraphics()->GetItemGroup("snap item");
@@ -178,13 +189,7 @@ TEST_F(SnapView, PrefersTheOutlineOfTheSection)
 {
     e3_NODE* const behind = Add(MakePlate(scene, 1, 24), -3);
     Add(MakePlate(scene, 1, 24));
-    scene->render->switches |= RENDER_SWITCH_XSECTIONOUTLINE;
-    ASSERT_TRUE(scene->CreateClipPlane(0));
-    MATRIX3D half; // what is above is cut away
-    half.Offset(POINT3D(0, 0, 0.5f));
-    scene->clipPlaneNode->SetMatrix(&half, false);
-    scene->CreateXSection();
-    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    MeasureBelow(0.5f);
 
     const V4CSnap* const hole = PointAt(POINT3D(1.05f, 0, 0.5f));
     ASSERT_TRUE(hole);
@@ -209,6 +214,25 @@ TEST_F(SnapView, PrefersTheOutlineOfTheSection)
     const V4CSnap* const face = PointAt(POINT3D(3, 0, 0.5f)); // through the cut-away half
     ASSERT_TRUE(face);
     EXPECT_EQ(face->mNode, behind);
+}
+
+TEST_F(SnapView, TellsTheSidesOfASectionFromItsRoundedCorners)
+{
+    constexpr int EDGES = 20;
+    Add(MakeRounded(scene, EDGES));
+    MeasureBelow(0.5f);
+    const V4CSnap* const side = PointAt(POINT3D(0.5f, 5, 0.5f));
+    ASSERT_TRUE(side);
+    ASSERT_EQ(side->mGeometry->mKind, V4CSnapGeometry::kLinear);
+    EXPECT_NEAR((side->mGeometry->mEnd - side->mGeometry->mStart).Length(), 6, 1e-5);
+    for (int i = 0; i < EDGES; ++i) {
+        const V4CSnap* const corner =
+            PointAt(OnCircle(2.02, (i + 0.5) / EDGES / 4, 0.5) + POINT3D(3, 3, 0));
+        ASSERT_TRUE(corner);
+        ASSERT_EQ(corner->mGeometry->mKind, V4CSnapGeometry::kCircularArc) << i;
+        EXPECT_NEAR(corner->mGeometry->mRadius, 2, 1e-4);
+        EXPECT_EQ(corner->mGeometry->mPolyline.size(), EDGES + 1u);
+    }
 }
 
 } // namespace

@@ -16,6 +16,7 @@ namespace
 {
 
 constexpr uint32_t NONE = ~0u;
+constexpr size_t FEWEST_POINTS = 8; // of an arc
 
 // The lines of the outline as segments between points, an end of one after the other.
 class OUTLINE
@@ -55,38 +56,64 @@ private:
     const e3_CORNERTABLE ends;
 };
 
-// The arc through a segment, or null where the outline isn't round.
-std::unique_ptr<V4CSnapCirArc> FindArc(const OUTLINE& outline, uint32_t seed, const POINT3D& normal)
+// Whether the outline bends at b as the arc does. On a circle that is large enough lies also a
+// short arc with the straight line beside it.
+bool BendsLike(const V4CSnapCirArc& arc, const POINT3D& a, const POINT3D& b, const POINT3D& c)
 {
-    constexpr size_t FEWEST_POINTS = 8;
-    auto arc = std::make_unique<V4CSnapCirArc>();
-    arc->mKind = V4CSnapGeometry::kCircularArc;
-    std::vector<POINT3D>& points = arc->mPolyline;
-    points = {outline.At(outline.Start(seed)), outline.At(outline.End(seed))};
-    for (const uint32_t from : {outline.End(seed), outline.Start(seed)}) {
+    const POINT3D u = b - a, v = c - b;
+    const float bend = 2 * Cross(u, v).Length() / (u.Length() * v.Length() * (c - a).Length());
+    return std::abs(bend * arc.mRadius - 1) < 0.5f;
+}
+
+// What of the outline goes on from a segment as an arc, first from one of its ends.
+std::vector<POINT3D> GrowArc(const OUTLINE& outline, uint32_t seed, uint32_t end,
+                             const POINT3D& normal)
+{
+    V4CSnapCirArc arc;
+    std::vector<POINT3D>& points = arc.mPolyline;
+    const uint32_t ends[] = {end, outline.Across(seed, end)};
+    points = {outline.At(ends[1]), outline.At(ends[0])};
+    for (const uint32_t from : ends) {
         bool isRound = false;
         size_t fitted = 0; // the circle is found anew when the arc has grown by an eighth
         for (uint32_t point = from, segment = seed; points.size() <= outline.SegmentCount();) {
             if (points.size() > 2 && points.size() >= fitted + fitted / 8) {
                 // All points of a regular outline but the closing one give no new circle.
-                isRound = v4csnap::InterpolateCircularPolyline(*arc, &normal) || isRound;
+                isRound = v4csnap::InterpolateCircularPolyline(arc, &normal) || isRound;
                 fitted = points.size();
             }
             segment = outline.Next(point, segment, [](uint32_t) { return true; });
             if (segment == NONE || segment == seed)
                 break;
             point = outline.Across(segment, point);
-            if (isRound ? !arc->IsOnCircle(outline.At(point)) : points.size() >= FEWEST_POINTS - 1)
+            const POINT3D &next = outline.At(point), &last = points.back();
+            if (isRound ? !arc.IsOnCircle(next) || !BendsLike(arc, points.end()[-2], last, next)
+                        : points.size() >= FEWEST_POINTS - 1)
                 break;
-            points.push_back(outline.At(point));
+            points.push_back(next);
         }
         std::ranges::reverse(points);
         if (points.front() == points.back())
             break; // all around
     }
-    const bool isArc =
-        points.size() >= FEWEST_POINTS && v4csnap::InterpolateCircularPolyline(*arc, &normal) &&
-        std::ranges::all_of(points, [&](const POINT3D& point) { return arc->IsOnCircle(point); });
+    return std::move(points);
+}
+
+// The arc through a segment, or null where the outline isn't round. At an arc's end, only one way
+// to grow it begins along the arc.
+std::unique_ptr<V4CSnapCirArc> FindArc(const OUTLINE& outline, uint32_t seed, const POINT3D& normal)
+{
+    auto arc = std::make_unique<V4CSnapCirArc>();
+    arc->mKind = V4CSnapGeometry::kCircularArc;
+    for (const uint32_t end : {outline.End(seed), outline.Start(seed)})
+        if (auto points = GrowArc(outline, seed, end, normal);
+            points.size() > arc->mPolyline.size())
+            arc->mPolyline = std::move(points);
+    const bool isArc = arc->mPolyline.size() >= FEWEST_POINTS &&
+                       v4csnap::InterpolateCircularPolyline(*arc, &normal) &&
+                       std::ranges::all_of(arc->mPolyline, [&](const POINT3D& point) {
+                           return arc->IsOnCircle(point);
+                       });
     return isArc ? std::move(arc) : nullptr;
 }
 
