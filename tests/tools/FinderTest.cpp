@@ -164,6 +164,23 @@ TEST_F(Finders, CatchUnevenRims)
     }
 }
 
+// However finely a corner is rounded, it doesn't belong to the side.
+TEST_F(Finders, TellSidesFromRoundedCorners)
+{
+    for (const int edges : {8, 20})
+        for (const double growth : {1.0, 1.3}) {
+            SCOPED_TRACE(testing::Message() << edges << " edges, growth " << growth);
+            Show(MakeRounded(scene, edges, growth));
+            const auto side = Snap(POINT3D(0.5f, 4.98f, 1), POINT3D(0, 0, -1));
+            ASSERT_EQ(Describe(side.get()), "edge");
+            EXPECT_NEAR((side->mGeometry->mEnd - side->mGeometry->mStart).Length(), 6, 1e-5);
+            const POINT3D middle = OnCircle(1.98, 0.125, 1) + POINT3D(3, 3, 0);
+            const auto corner = Snap(middle, POINT3D(0, 0, -1));
+            ASSERT_EQ(Describe(corner.get()), "circle");
+            EXPECT_NEAR(corner->mGeometry->mRadius, 2, 1e-3);
+        }
+}
+
 TEST_F(Finders, MeasureNodesAsTheyAreShown)
 {
     MATRIX3D turned;

@@ -76,6 +76,7 @@ int FindEnd(TOBJ3D& mesh, int vertex, int from, uint32_t& budget)
 
 int FindColinearEdge(TOBJ3D& mesh, int exclude, int vertex, int from)
 {
+    constexpr double STRAIGHT = 4e-5; // half a degree: where a fine curve begins, it bends more
     const POINT3D at = GetMeshPoint(mesh, vertex);
     const POINT3D back = (GetMeshPoint(mesh, from) - at).Normalize();
     for (const int triangle : TrianglesAt(mesh, vertex)) {
@@ -88,7 +89,7 @@ int FindColinearEdge(TOBJ3D& mesh, int exclude, int vertex, int from)
                 continue;
             const POINT3D ahead = (GetMeshPoint(mesh, next) - at).Normalize();
             const int edge = 1 + (other == (corner + 1) % 3 ? corner : other);
-            if (std::abs(Dot(back, ahead) + 1.0) < 0.002 &&
+            if (std::abs(Dot(back, ahead) + 1.0) < STRAIGHT &&
                 IsEdge(mesh, triangle, FindAdjacentTriangle(mesh, triangle, edge)))
                 return next;
         }

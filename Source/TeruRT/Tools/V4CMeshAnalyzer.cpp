@@ -59,7 +59,8 @@ public:
     double Misfit(const _point3d& from, const _point3d& to) const
     {
         const _point3d edge = to - from;
-        return std::abs((to - center).Length() - radius) * 4 * radius / Dot(edge, edge);
+        const double straight = std::hypot(radius, edge.Length()) - radius; // along the tangent
+        return std::abs((to - center).Length() - radius) * 2 / straight;
     }
 
     _point3d center;
