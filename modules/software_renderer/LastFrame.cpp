@@ -59,13 +59,11 @@ bool RASTER::IsBeyond(const ENTRY& entry, float distance) const
     constexpr float ROUNDING = 1.0001f;
     MATRIX3D toCamera;
     toCamera.SetMul(entry.place.world, view.lens->worldToCamera);
-    for (int i = 0; i < 8; ++i) {
-        const POINT3D corner((i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y,
-                             (i & 4 ? box.max : box.min).z);
-        if (!box.IsEmpty() && !(toCamera.PointTransform(corner).z >= distance * ROUNDING))
-            return false;
-    }
-    return true;
+    POINT3D corners[8];
+    GetBoundPoints(&box.min, &box.max, corners);
+    return box.IsEmpty() || std::ranges::all_of(corners, [&](const POINT3D& corner) {
+               return toCamera.PointTransform(corner).z >= distance * ROUNDING;
+           });
 }
 
 // The near distance fits all that is shown, hints too. It changes only what it cuts.

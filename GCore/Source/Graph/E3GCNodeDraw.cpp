@@ -8,6 +8,7 @@
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCClip.h"
 #include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
@@ -64,10 +65,10 @@ void AddBBOX(BOX3D& bounds, const BOX3D& box, const MATRIX3D* matrix)
         bounds.Add(box);
         return;
     }
-    for (int corner = 0; corner < 8; ++corner)
-        bounds.Add(matrix->PointTransform(POINT3D((corner & 1 ? box.max : box.min).x,
-                                                  (corner & 2 ? box.max : box.min).y,
-                                                  (corner & 4 ? box.max : box.min).z)));
+    POINT3D corners[8];
+    GetBoundPoints(&box.min, &box.max, corners);
+    for (const POINT3D& corner : corners)
+        bounds.Add(matrix->PointTransform(corner));
 }
 
 // A node's own payload object, as the cached bounds count it.

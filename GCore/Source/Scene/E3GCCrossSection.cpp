@@ -11,6 +11,7 @@
 #include "Mesh/E3GCRenderVertex.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+#include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCShadow.h"
 
 #include <algorithm>
@@ -80,9 +81,9 @@ struct BODIES {
         if (!body.mesh->GetBoundingBox(&box, nullptr, nullptr))
             return true;
         int below = 0, above = 0;
-        for (int i = 0; i < 8; ++i) {
-            const POINT3D corner(i & 1 ? box.max.x : box.min.x, i & 2 ? box.max.y : box.min.y,
-                                 i & 4 ? box.max.z : box.min.z);
+        POINT3D corners[8];
+        GetBoundPoints(&box.min, &box.max, corners);
+        for (const POINT3D& corner : corners) {
             const float distance = plane.At(body.world.PointTransform(corner));
             below += distance < 0;
             above += distance > 0;

@@ -74,9 +74,9 @@ BOX3D V4CMeasureCommandState::get_screen_space_model_bounds()
 {
     BOX3D model, screen;
     mScene->GetSceneBounds(true, &model, nullptr);
-    for (int corner = 0; corner < 8; ++corner)
-        screen.Add(WorldToView({(corner & 1 ? model.max : model.min).x,
-                                (corner & 2 ? model.max : model.min).y,
-                                (corner & 4 ? model.max : model.min).z}));
+    POINT3D corners[8];
+    GetBoundPoints(&model.min, &model.max, corners);
+    for (const POINT3D& corner : corners)
+        screen.Add(WorldToView(corner));
     return screen;
 }

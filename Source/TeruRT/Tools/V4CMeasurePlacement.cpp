@@ -85,9 +85,9 @@ float v4c_get_dist_to_front_of_model(const BOX3D& box, const POINT3D& direction,
     const POINT3D back = -direction;
     const RAY3D ray{origin, back};
     float largest = 0;
-    for (int i = 0; i < 8; ++i) {
-        const POINT3D corner((i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y,
-                             (i & 4 ? box.max : box.min).z);
+    POINT3D corners[8];
+    GetBoundPoints(&box.min, &box.max, corners);
+    for (const POINT3D& corner : corners) {
         POINT3D hit;
         if (measure::ray_plane_intersect(ray, back, corner, &hit))
             largest = std::max(largest, (hit - origin).Length());
