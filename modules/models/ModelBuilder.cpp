@@ -79,23 +79,21 @@ MODELNODE& ModelBuilder::AddView(uint32_t place, const MATRIX3D& frame)
 
 bool ModelBuilder::AddNode(e3_NODE* node)
 {
+    const bool isTop = node == &scene;
+    if (!isTop && node->flags & (e3_FLAG_NOTSAVED | e3_FLAG_AUXILIARY))
+        return false; // such as the view's own camera
     const auto number = uint32_t(model.nodes.size());
     PLACE& place = nodes[node] = {number, number, number};
-    if (node == &scene) {
+    if (isTop) {
         AddChild(MODEL_NONE, MATRIX3D());
         return true;
-    }
-    if (node->flags & (e3_FLAG_NOTSAVED | e3_FLAG_AUXILIARY)) { // such as the view's own camera
-        nodes.erase(node);
-        return false;
     }
     const POINT3D pivot = moves ? GetPivot(*node) : POINT3D();
     MATRIX3D local, matrix, offset;
     node->GetMatrix(&local, false);
     offset.SetTranslate(pivot);
     matrix.SetMul(offset, local);
-    const std::wstring name = node->name.Length() ? node->name.GetBuffer() : L"";
-    AddChild(nodes[node->parent].node, matrix).name = Keep(e3Narrow(name.c_str()));
+    AddChild(nodes[node->parent].node, matrix).name = Keep(e3Narrow(node->name.GetBuffer()));
     if (pivot != POINT3D()) {
         place.node = place.object = uint32_t(model.nodes.size());
         offset.SetTranslate(-pivot);
@@ -151,8 +149,7 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
     if (!isNew)
         return known->second;
     MODELMESH result;
-    const std::wstring name = object->name.Length() ? object->name.GetBuffer() : L"";
-    result.name = Keep(e3Narrow(name.c_str()));
+    result.name = Keep(e3Narrow(object->name.GetBuffer()));
     auto* const skin = moves ? dynamic_cast<e3_SKIN*>(object) : nullptr;
     if (skin)
         result.bones = GetBones(node, *skin);
@@ -247,7 +244,7 @@ void ModelBuilder::AddClips()
             clips.push_back(clip);
     for (e3_MAINRANGE* const clip : clips) {
         MODELCLIP& result = model.clips.emplace_back();
-        result.name = Keep(e3Narrow(clip->name.Length() ? clip->name.GetBuffer() : L""));
+        result.name = Keep(e3Narrow(clip->name.GetBuffer()));
         result.duration = std::max(clip->end, 0.f);
         for (const auto& [node, place] : nodes) {
             NODEKEYS keys = GetNodeKeys(*node, *clip);
@@ -343,7 +340,7 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
     MODELMATERIAL& result = model.materials.emplace_back();
     if (!from)
         return place->second;
-    result.name = Keep(e3Narrow(from->name.Length() ? from->name.GetBuffer() : L""));
+    result.name = Keep(e3Narrow(from->name.GetBuffer()));
     std::vector<MODELVALUE> values;
     for (const int color : COLORS)
         values.push_back({color, e3GetPoint(from, color)});

@@ -106,7 +106,8 @@ aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* cons
             return aiVector3D(point.x, point.y, 0);
         });
     }
-    Give(MakeBones(from, part, nodes), mesh->mBones, mesh->mNumBones);
+    if (!from.bones.empty())
+        Give(MakeBones(from, part, nodes), mesh->mBones, mesh->mNumBones);
     return mesh;
 }
 

@@ -88,6 +88,35 @@ ROW<16> Row(const MATRIX3D& matrix)
     return row;
 }
 
+constexpr size_t GROUP = 4; // bones
+constexpr const char* GROUPS[][2] = {{"JOINTS_0", "WEIGHTS_0"},
+                                     {"JOINTS_1", "WEIGHTS_1"},
+                                     {"JOINTS_2", "WEIGHTS_2"},
+                                     {"JOINTS_3", "WEIGHTS_3"}};
+
+// The bones of a point by their weights, the strongest first.
+using INFLUENCES = std::vector<std::pair<float, uint16_t>>;
+
+// Of all points; none without bones.
+std::vector<INFLUENCES> GetInfluences(const MODELMESH& mesh)
+{
+    std::vector<INFLUENCES> points(mesh.bones.empty() ? 0 : mesh.points.elements.size());
+    for (size_t bone = 0; bone < mesh.bones.size(); ++bone)
+        for (const MODELWEIGHT& weight : mesh.bones[bone].weights)
+            if (weight.weight > 0)
+                points[weight.point].emplace_back(weight.weight, uint16_t(bone));
+    for (INFLUENCES& influences : points) {
+        std::ranges::sort(influences, std::greater());
+        influences.resize(std::min(influences.size(), std::size(GROUPS) * GROUP));
+        float sum = 0;
+        for (const auto& [weight, bone] : influences)
+            sum += weight;
+        for (auto& [weight, bone] : influences)
+            weight /= sum;
+    }
+    return points;
+}
+
 class GLTF
 {
 public:
@@ -105,11 +134,13 @@ private:
 
     std::string AddTexture(const MODELMATERIAL& from, int map);
     void AddMaterial(const MODELMATERIAL& from);
-    std::string AddVertices(const PART& part, int place, const auto& channel, const auto& get);
-    std::string AddAttributes(const MODELMESH& from, const PART& part);
+    std::string AddVertices(const PART& part, int place, const auto& get);
+    std::string AddAttributes(const MODELMESH& from, const PART& part,
+                              const std::vector<INFLUENCES>& influences);
     std::string AddShapes(const MODELMESH& from, const PART& part);
     void AddMesh(const MODELMESH& from);
-    void AddWeights(FIELDS& attributes, const MODELMESH& from, const PART& part);
+    void AddWeights(FIELDS& attributes, const PART& part,
+                    const std::vector<INFLUENCES>& influences);
     std::string AddSkin(const MODELMESH& from);
     void AddCamera(const MODELCAMERA& from);
     void AddLight(const MODELLIGHT& from);
@@ -197,9 +228,9 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind)
 
 void GLTF::AddMaterial(const MODELMATERIAL& from)
 {
-    const auto get = [&](int parameter, const POINT3D& usual) {
+    const auto get = [&](int parameter, const POINT3D& defaultValue) {
         const auto value = std::ranges::find(from.values, parameter, &MODELVALUE::parameter);
-        return value == from.values.end() ? usual : value->value;
+        return value == from.values.end() ? defaultValue : value->value;
     };
     const POINT3D diffuse = get(e3_PARAM_DIFFUSE, {1, 1, 1});
     const float opacity = get(e3_PARAM_MATERIALOPACITY, {1, 0, 0}).x;
@@ -234,35 +265,38 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
 
 // --- Meshes
 
-// An element of the channel for each vertex of the part, as get makes it from the mesh's.
-std::string GLTF::AddVertices(const PART& part, int place, const auto& channel, const auto& get)
+// A row for each vertex of the part, which get makes from the number of the vertex's element.
+std::string GLTF::AddVertices(const PART& part, int place, const auto& get)
 {
-    std::vector<decltype(get(channel[0]))> rows;
+    std::vector<decltype(get(0))> rows;
     rows.reserve(part.vertices.size());
     for (const CORNER& vertex : part.vertices)
-        rows.push_back(get(channel[vertex[place]]));
+        rows.push_back(get(vertex[place]));
     return AddRows(rows);
 }
 
-std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part)
+std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
+                                const std::vector<INFLUENCES>& influences)
 {
     constexpr const char* TEXTURES[] = {"TEXCOORD_0", "TEXCOORD_1", "TEXCOORD_2"};
-    const auto point = [](const POINT3D& p) { return Row(p); };
-    const auto color = [](const MODELCOLOR& c) {
-        return ROW<4>{c.color.x, c.color.y, c.color.z, c.alpha};
+    FIELDS fields;
+    const auto add = [&](const char* name, int place, const auto& get) {
+        fields.emplace_back(name, AddVertices(part, place, get));
     };
-    const auto texture = [](const POINT2D& p) { return ROW<2>{p.x, 1 - p.y}; };
-    FIELDS fields = {{"POSITION", AddVertices(part, CORNER_POINT, from.points.elements, point)}};
+    add("POSITION", CORNER_POINT, [&](uint32_t i) { return Row(from.points.elements[i]); });
     if (part.IsSurface() && !from.normals.elements.empty())
-        fields.emplace_back("NORMAL",
-                            AddVertices(part, CORNER_NORMAL, from.normals.elements, point));
+        add("NORMAL", CORNER_NORMAL, [&](uint32_t i) { return Row(from.normals.elements[i]); });
     if (part.IsSurface() && !from.colors.elements.empty())
-        fields.emplace_back("COLOR_0",
-                            AddVertices(part, CORNER_COLOR, from.colors.elements, color));
+        add("COLOR_0", CORNER_COLOR, [&](uint32_t i) {
+            const auto& [color, alpha] = from.colors.elements[i];
+            return ROW<4>{color.x, color.y, color.z, alpha};
+        });
     for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n)
-        fields.emplace_back(TEXTURES[n], AddVertices(part, int(CORNER_TEXTURE + n),
-                                                     from.textures[n].elements, texture));
-    AddWeights(fields, from, part);
+        add(TEXTURES[n], int(CORNER_TEXTURE + n), [&](uint32_t i) {
+            const POINT2D& point = from.textures[n].elements[i];
+            return ROW<2>{point.x, 1 - point.y};
+        });
+    AddWeights(fields, part, influences);
     return Object(fields);
 }
 
@@ -270,21 +304,19 @@ std::string GLTF::AddShapes(const MODELMESH& from, const PART& part)
 {
     std::vector<std::string> shapes;
     for (const MODELSHAPE& shape : from.shapes) {
-        std::vector<POINT3D> ways(shape.points.begin(), shape.points.end());
-        for (size_t i = 0; i < ways.size(); ++i)
-            ways[i] -= from.points.elements[i];
-        shapes.push_back(Object({{"POSITION", AddVertices(part, CORNER_POINT, ways,
-                                                          [](const auto& p) { return Row(p); })}}));
+        const auto way = [&](uint32_t i) { return Row(shape.points[i] - from.points.elements[i]); };
+        shapes.push_back(Object({{"POSITION", AddVertices(part, CORNER_POINT, way)}}));
     }
     return Array(shapes);
 }
 
 void GLTF::AddMesh(const MODELMESH& from)
 {
+    const std::vector<INFLUENCES> influences = GetInfluences(from);
     std::vector<std::string> primitives;
     for (const PART& part : SplitMesh(from))
         primitives.push_back(Object(
-            {{"attributes", AddAttributes(from, part)},
+            {{"attributes", AddAttributes(from, part, influences)},
              {"targets", AddShapes(from, part)},
              {"indices", AddAccessor(part.indices.data(), part.indices.size() * sizeof(uint32_t),
                                      LONGS, part.indices.size(), 1)},
@@ -299,40 +331,22 @@ void GLTF::AddMesh(const MODELMESH& from)
         fields.emplace_back("skin", AddSkin(from));
 }
 
-// A vertex has its bones in groups of four, the strongest first: many programs read one group.
-void GLTF::AddWeights(FIELDS& attributes, const MODELMESH& from, const PART& part)
+// A vertex has its bones in groups: many programs read only the first one.
+void GLTF::AddWeights(FIELDS& attributes, const PART& part,
+                      const std::vector<INFLUENCES>& influences)
 {
-    constexpr size_t GROUP = 4;
-    constexpr const char* NAMES[][2] = {{"JOINTS_0", "WEIGHTS_0"},
-                                        {"JOINTS_1", "WEIGHTS_1"},
-                                        {"JOINTS_2", "WEIGHTS_2"},
-                                        {"JOINTS_3", "WEIGHTS_3"}};
-    using INFLUENCES = std::vector<std::pair<float, uint16_t>>;
-    std::vector<INFLUENCES> points(from.bones.empty() ? 0 : from.points.elements.size());
-    for (size_t bone = 0; bone < from.bones.size(); ++bone)
-        for (const MODELWEIGHT& weight : from.bones[bone].weights)
-            if (weight.weight > 0)
-                points[weight.point].emplace_back(weight.weight, uint16_t(bone));
     size_t most = 0;
-    for (INFLUENCES& influences : points) {
-        std::ranges::sort(influences, std::greater());
-        influences.resize(std::min(influences.size(), std::size(NAMES) * GROUP));
-        most = std::max(most, influences.size());
-        float sum = 0;
-        for (const auto& [weight, bone] : influences)
-            sum += weight;
-        for (auto& [weight, bone] : influences)
-            weight /= sum;
-    }
+    for (const INFLUENCES& each : influences)
+        most = std::max(most, each.size());
     for (size_t first = 0; first < most; first += GROUP) {
         std::vector<std::array<uint16_t, GROUP>> joints(part.vertices.size());
         std::vector<ROW<GROUP>> weights(part.vertices.size());
         for (size_t vertex = 0; vertex < part.vertices.size(); ++vertex) {
-            const INFLUENCES& influences = points[part.vertices[vertex][CORNER_POINT]];
-            for (size_t i = first; i < std::min(first + GROUP, influences.size()); ++i)
-                std::tie(weights[vertex][i - first], joints[vertex][i - first]) = influences[i];
+            const INFLUENCES& own = influences[part.vertices[vertex][CORNER_POINT]];
+            for (size_t i = first; i < std::min(first + GROUP, own.size()); ++i)
+                std::tie(weights[vertex][i - first], joints[vertex][i - first]) = own[i];
         }
-        const auto& [joint, weight] = NAMES[first / GROUP];
+        const auto& [joint, weight] = GROUPS[first / GROUP];
         attributes.emplace_back(joint, AddAccessor(joints.data(), joints.size() * sizeof joints[0],
                                                    WORDS, joints.size(), GROUP));
         attributes.emplace_back(weight, AddRows(weights));
