@@ -184,8 +184,7 @@ void V4CMeasureCommandState::EndPlacing(const POINT3D& viewPoint)
         snaps->SetActive(true);
 }
 
-// --- Moves and clicks. The host may answer any report with another tool, which resets
-// the state.
+// --- Moves and clicks. The host may answer any report with another tool: that resets the state.
 
 // A full reset also gives up the measurement whose value is being placed. The host hears of it
 // while the state still says so.
