@@ -135,16 +135,16 @@ bool isName(const String& text)
     return true;
 }
 
-void objectToSource(Object& object, String& out, int depth);
+void objectToSource(RealEngine& engine, Object& object, String& out, int depth);
 
-String sourceOf(Object& owner, Value value, int depth)
+String sourceOf(RealEngine& engine, Object& owner, Value value, int depth)
 {
     String text;
     if (Object* const object = value.getObject()) {
         if (object == &owner)
             return "this";
         if (object->getClass() == CLASS_OBJECT) {
-            objectToSource(*object, text, depth + 1);
+            objectToSource(engine, *object, text, depth + 1);
             return text;
         }
         const Owned method(object->get(DataPool::get().add("toSource")));
@@ -165,7 +165,7 @@ String sourceOf(Object& owner, Value value, int depth)
     return text;
 }
 
-void objectToSource(Object& object, String& out, int depth)
+void objectToSource(RealEngine& engine, Object& object, String& out, int depth)
 {
     if (depth == DEEPEST) {
         out += "** too many objects ***";
@@ -175,7 +175,8 @@ void objectToSource(Object& object, String& out, int depth)
     SimpleArray ids;
     object.getProperties(ids, ENUM_FORIN);
     out += '{';
-    for (int i = 0; i < ids.size(); ++i) {
+    // Objects that several others hold come each time, which can take for ever.
+    for (int i = 0; i < ids.size() && engine.good(); ++i) {
         const int id = static_cast<int>(ids[i]);
         const Owned value(object.get(id));
         if (i)
@@ -184,7 +185,7 @@ void objectToSource(Object& object, String& out, int depth)
         const bool isPlain = !name.isEmpty() && (DataPool::get().isNumber(id) || isName(name));
         out += isPlain ? name : name.escape(true);
         out += ':';
-        out += sourceOf(object, value, depth);
+        out += sourceOf(engine, object, value, depth);
     }
     out += '}';
 }
@@ -192,7 +193,7 @@ void objectToSource(Object& object, String& out, int depth)
 void toSource(Arguments& a)
 {
     String text("(");
-    objectToSource(self(a), text, 0);
+    objectToSource(a.realEngine(), self(a), text, 0);
     text += ')';
     a.result->setString(text);
 }

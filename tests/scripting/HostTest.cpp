@@ -273,6 +273,8 @@ TEST_F(Host, EndsScriptsThatTakeTooLong)
     EXPECT_EQ(run("function endless() { for (;;) try { while (true); } catch (e) {} finally {} } "
                   "endless()"),
               "-35 Timeout while waiting for the engine");
+    EXPECT_EQ(run("var o = {}; for (var i = 0; i < 49; ++i) o = {a: o, b: o}; o.toSource()"),
+              "-35 Timeout while waiting for the engine");
     EXPECT_EQ(run("1 + 1"), "2");
 }
 
