@@ -15,7 +15,7 @@
 #include <functional>
 
 #include "common/Random15.h"
-#include "GCore.h"
+#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {
@@ -78,13 +78,6 @@ e3_PTR<TOBJ3D> MakePolygons(uint32_t triangles, const OUTLINE& outline, const OU
 
 // --- The engine
 
-class Engine
-{
-public:
-    Engine() { e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str()); }
-    ~Engine() { e3_DoneMiniLib(api); }
-};
-
 // Times step; prepare drops what the last round has made.
 void Measure(benchmark::State& state, const std::function<void()>& prepare,
              const std::function<bool()>& step)
@@ -103,7 +96,7 @@ void Measure(benchmark::State& state, const std::function<void()>& prepare,
 // Triangles and their normals are there, then the parts are made.
 void Make(benchmark::State& state, uint32_t parts)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> mesh = MakeGround(uint32_t(state.range(0)));
     constexpr uint32_t BASE = e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS;
     mesh->SetSmooth(SMOOTHANGLE * 3.14159265f / 180);
@@ -115,7 +108,7 @@ void Make(benchmark::State& state, uint32_t parts)
 
 void Cut(benchmark::State& state, const OUTLINE& outline, const OUTLINE& hole)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> mesh = MakePolygons(uint32_t(state.range(0)), outline, hole);
     Measure(
         state, [&] { mesh->DestroyGeometryCache(e3_CACHE_TRIANGLES); },
@@ -171,7 +164,7 @@ void Clone(benchmark::State& state)
 // Into triangles, as exporters ask for it.
 void Convert(benchmark::State& state, uint32_t way, int maxpoints)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> mesh = MakeLoose(uint32_t(state.range(0)));
     e3_CONVERT record;
     record.maxfacesize = 3;
@@ -186,7 +179,7 @@ void Convert(benchmark::State& state, uint32_t way, int maxpoints)
 // Which triangles face the viewer, and where the silhouettes are.
 void MoveCamera(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> mesh = MakeGround(uint32_t(state.range(0)));
     constexpr uint32_t OUTLINES =
         e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_EDGES | e3_CACHE_SILHOUETTE;

@@ -13,7 +13,7 @@
 #include <string>
 #include <unistd.h>
 
-#include "GCore.h"
+#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {
@@ -86,7 +86,7 @@ private:
 void Ours(benchmark::State& state, const char* format, const char* ending)
 {
     const std::wstring file = e3Wide(GetFile(format, ending).c_str());
-    e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str());
+    const RunningEngine engine;
     for (auto _ : state) {
         const WATCH watch;
         const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
@@ -107,7 +107,6 @@ void Ours(benchmark::State& state, const char* format, const char* ending)
             state.SkipWithError("triangles are missing");
         watch.Stop(state);
     }
-    e3_DoneMiniLib(api);
 }
 
 void Theirs(benchmark::State& state, const char* format, const char* ending, unsigned steps)

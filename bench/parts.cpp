@@ -8,6 +8,7 @@
 #include "common/Random15.h"
 #include "Scene/E3GCPartList.h"
 #include "tests/fixtures/MakeMesh.h"
+#include "tests/fixtures/RunningEngine.h"
 #include "tests/fixtures/TestDriver.h"
 
 namespace
@@ -27,11 +28,6 @@ public:
     e3_WORD SetParam(int, e3_WORD, e3_VALUETYPE) override { return 1; }
 
     int64_t drawn = 0;
-};
-
-struct Engine {
-    Engine() { e3_InitMiniLib((e3Wide(PLUGIN_DIR) + L'/').c_str()); }
-    ~Engine() { e3_DoneMiniLib(api); }
 };
 
 // Parts at random places in a cube, in groups of ten.
@@ -125,7 +121,7 @@ private:
 // Paints after each change.
 template<class Change> void Paint(benchmark::State& state, Change change)
 {
-    const Engine engine;
+    const RunningEngine engine;
     Assembly assembly(int(state.range(0)));
     assembly.driver->drawn = 0;
     for (auto _ : state) {
@@ -154,7 +150,7 @@ FRAME(HundredMoved, for (int i = 0; i < 100; ++i) it.Move(it.AnyPart()));
 // What lies under the mouse, or within so many pixels.
 void Pick(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     Assembly assembly(int(state.range(0)));
     Random15 random;
     int found = 0;

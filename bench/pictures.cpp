@@ -8,7 +8,7 @@
 #include <string>
 #include <unistd.h>
 
-#include "GCore.h"
+#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {
@@ -39,7 +39,7 @@ void ResetPeak() { std::ofstream("/proc/self/clear_refs") << 5; }
 
 void Load(benchmark::State& state, const char* extension, const e3_GUID& format, bool hasAlpha)
 {
-    e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str());
+    const RunningEngine engine;
     const std::string file = "/tmp/texture-" + std::to_string(getpid()) + extension;
     if (!NewTexture(hasAlpha)->SaveA(file.c_str(), &format, nullptr, 0.9f))
         state.SkipWithError("the texture could not be written");
@@ -51,7 +51,6 @@ void Load(benchmark::State& state, const char* extension, const e3_GUID& format,
     }
     state.counters["peak MB"] = PeakMegabytes();
     remove(file.c_str());
-    e3_DoneMiniLib(api);
 }
 
 void Convert(benchmark::State& state)

@@ -2,7 +2,7 @@
 // anew, each change of the model the shadow too.
 #include <benchmark/benchmark.h>
 
-#include "GCore.h"
+#include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
 #include "View/E3GCShadow.h"
 
@@ -13,8 +13,6 @@ namespace
 struct MODEL {
     explicit MODEL(int parts)
     {
-        e3_InitMiniLib(L"");
-        scene.reset(new TSCENE3D(nullptr));
         const auto side = uint32_t(std::sqrt(500'000 / parts));
         const int row = int(std::sqrt(parts));
         for (int i = 0; i < parts; ++i) {
@@ -28,12 +26,9 @@ struct MODEL {
         }
         scene->CalcViewVolume(nullptr);
     }
-    ~MODEL()
-    {
-        scene.reset();
-        e3_DoneMiniLib(api);
-    }
-    e3_PTR<TSCENE3D> scene;
+
+    const RunningEngine engine;
+    e3_PTR<TSCENE3D> scene{new TSCENE3D(nullptr)};
 };
 
 void MovePlane(benchmark::State& state)

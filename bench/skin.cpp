@@ -4,17 +4,11 @@
 
 #include <cmath>
 
+#include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
 
 namespace
 {
-
-class Engine
-{
-public:
-    Engine() { e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str()); }
-    ~Engine() { e3_DoneMiniLib(api); }
-};
 
 // Four bones a point.
 class Character
@@ -46,7 +40,7 @@ public:
     }
 
     static constexpr int BONES = 60;
-    Engine engine;
+    RunningEngine engine;
     e3_PTR<TSCENE3D> scene{new TSCENE3D(nullptr)};
     e3_PTR<TOBJ3D> cage;
     e3_PTR<e3_SKIN> skin{new e3_SKIN};

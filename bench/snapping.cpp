@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "common/Random15.h"
+#include "tests/fixtures/RunningEngine.h"
 #include "Tools/V4CSnapObserver.h"
 #include "Torus.h"
 
@@ -56,14 +57,9 @@ private:
     Random15 random;
 };
 
-struct Engine {
-    Engine() { e3_InitMiniLib((e3Wide(PLUGIN_DIR) + L'/').c_str()); }
-    ~Engine() { e3_DoneMiniLib(api); }
-};
-
 void Moves(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     View view(uint32_t(state.range(0)));
     view.Move();
     int found = 0;
@@ -75,7 +71,7 @@ BENCHMARK(Moves)->Arg(10000)->Arg(1000000)->Unit(benchmark::kMicrosecond);
 
 void First(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     View view(uint32_t(state.range(0)));
     for (auto _ : state) {
         while (!view.Move())

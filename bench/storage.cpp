@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "GCore.h"
+#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {
@@ -74,7 +74,7 @@ void Save(benchmark::State& state)
 
 void Load(benchmark::State& state)
 {
-    e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str());
+    const RunningEngine engine;
     const GROUND ground(uint32_t(state.range(0)));
     const std::vector<const char*> classes = WriteFile(ground.mesh);
     for (auto _ : state) {
@@ -91,7 +91,6 @@ void Load(benchmark::State& state)
             state.SkipWithError("another mesh came back");
     }
     remove(e3Narrow(FILENAME).c_str());
-    e3_DoneMiniLib(api);
 }
 
 void Sizes(benchmark::internal::Benchmark* benchmark)

@@ -8,6 +8,7 @@
 #include <opensubdiv/far/topologyDescriptor.h>
 #include <opensubdiv/osd/cpuEvaluator.h>
 
+#include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
 
 using namespace OpenSubdiv;
@@ -17,16 +18,9 @@ namespace
 
 constexpr int LEVELS = 3;
 
-class Engine
-{
-public:
-    Engine() { e3_InitMiniLib(e3Wide(PLUGIN_DIR "/").c_str()); }
-    ~Engine() { e3_DoneMiniLib(api); }
-};
-
 void MovePoints(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
     const e3_PTR<TOBJ3D> cage = MakeTorus(scene, uint32_t(std::sqrt(state.range(0))));
     const e3_PTR<e3_SUBD> smooth(new e3_SUBD);
@@ -44,7 +38,7 @@ void MovePoints(benchmark::State& state)
 
 void MakeAnew(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
     const e3_PTR<TOBJ3D> cage = MakeTorus(scene, uint32_t(std::sqrt(state.range(0))));
     e3SetWorkerCount(uint32_t(state.range(1)));
@@ -87,7 +81,7 @@ std::unique_ptr<Far::TopologyRefiner> MakeRefiner(const TOBJ3D& cage)
 
 void OpenSubdivByLevels(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> cage = MakeTorus(nullptr, uint32_t(std::sqrt(state.range(0))));
     const auto refiner = MakeRefiner(*cage);
     std::vector<VALUE> values(refiner->GetNumVerticesTotal());
@@ -105,7 +99,7 @@ void OpenSubdivByLevels(benchmark::State& state)
 
 void OpenSubdivByStencils(benchmark::State& state)
 {
-    const Engine engine;
+    const RunningEngine engine;
     const e3_PTR<TOBJ3D> cage = MakeTorus(nullptr, uint32_t(std::sqrt(state.range(0))));
     const auto refiner = MakeRefiner(*cage);
     Far::StencilTableFactory::Options options;
