@@ -196,10 +196,11 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             AddKeys(control, tracks, tracks.node ? 1 : topScale);
         }
         for (const MODELBLENDS& blends : from.blends) {
-            TOBJ3D* const mesh = meshes[model.nodes[blends.node].mesh];
-            if (!mesh || model.meshes[model.nodes[blends.node].mesh].shapes.empty())
+            const uint32_t number = model.nodes[blends.node].mesh;
+            TOBJ3D* const mesh = meshes[number];
+            if (!mesh || model.meshes[number].shapes.empty())
                 continue;
-            AddBlends(mesh, clip, blends, model.meshes[model.nodes[blends.node].mesh], blendStep);
+            AddBlends(mesh, clip, blends, model.meshes[number], blendStep);
             moving.push_back(mesh);
         }
     }
