@@ -88,7 +88,6 @@ void PrepareFirstView(TSCENE3D* scene, e3_CONTEXT* context)
     if (scene->gridBox.IsEmpty())
         scene->UpdateGridBBox(nullptr);
     const uint32_t switches = scene->render->switches;
-    scene->SetDefaultMaterial(switches & RENDER_SWITCH_DEFAULTMATERIALS);
     if (switches & RENDER_SWITCH_CLIPPLANE)
         scene->CreateClipPlane(0);
     if (switches & RENDER_SWITCH_DROPSHADOW && !scene->dropShadow)
@@ -148,6 +147,8 @@ void TSCENE3D::PostProcess(e3_CONTEXT* context)
     CheckHierarchy(context);
     if (context)
         context->SetProgress(-1, -1, 0);
+    if (render->switches & RENDER_SWITCH_DEFAULTMATERIALS)
+        SetDefaultMaterial(true);
 
     if (sceneFlags & SCENE_FLAG_POSTPROCESSED) {
         if (api)
