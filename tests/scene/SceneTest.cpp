@@ -157,13 +157,29 @@ TEST_F(Scene, ShowsTheDefaultLookAndBack)
         red->GetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&shown), e3_VALUE_POINT3D);
         EXPECT_EQ(shown == color, !on);
     }
-    scene->SetDefaultMaterial(true);
+    scene->SetParam(SCENE_PARAM_DEFAULTMATERIALS, true, e3_VALUE_BOOL);
+    scene->PostProcess(nullptr);
     MATERIAL3D* const later = scene->CreateMaterial(0);
     later->emissive = color;
-    scene->SetDefaultMaterial(true); // as after each load
+    scene->PostProcess(nullptr); // as after each load
     EXPECT_NE(later->emissive, color);
-    scene->SetDefaultMaterial(false);
+    scene->SetParam(SCENE_PARAM_DEFAULTMATERIALS, false, e3_VALUE_BOOL);
     EXPECT_EQ(later->emissive, color);
+}
+
+TEST_F(Scene, DeletesNoMaterialThatAMeshNames)
+{
+    MATERIAL3D* const common = scene->CreateMaterial(0);
+    MATERIAL3D* const ofFaces = scene->CreateMaterial(0);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(cube.get());
+    cube->SetMaterial(common);
+    cube->CreateFaceMaterials();
+    std::fill_n(cube->facematerials, cube->facecount, ofFaces);
+    EXPECT_FALSE(scene->CanDeleteMaterial(common));
+    EXPECT_EQ(scene->DeleteUnUsedMaterials(), 1) << "no face shows it";
+    EXPECT_EQ(cube->material, scene->defaultMaterial);
+    EXPECT_EQ(cube->facematerials[0], ofFaces);
 }
 
 TEST_F(Scene, ReportsTheEndOfMemoryOnce)

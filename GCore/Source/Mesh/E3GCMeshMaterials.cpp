@@ -122,6 +122,8 @@ bool TOBJ3D::GetUsedMaterialsList(e3_COLLECTION* list, uint32_t)
 
 uint32_t TOBJ3D::IsMaterialUsed(e3_MATERIAL* wanted, uint32_t count)
 {
+    if (!count && wanted == material) // even if every face has another one
+        return 1;
     const uint32_t uses = CountUses(facematerials, facecount, material, wanted, !count);
     if (uses && !count)
         return uses;

@@ -112,16 +112,17 @@ int TSCENE3D::DeleteUnUsedMaterials()
     if (materials->count < 2 || !used)
         return 0;
     const std::unordered_set<void*> keep(used->items, used->items + used->count);
-    std::vector<MATERIAL3D*> unused;
-    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials))
-        if (material != defaultMaterial && !(material->flags & e3_FLAG_AUXILIARY) &&
-            !keep.count(material))
-            unused.push_back(material);
-    for (MATERIAL3D* material : unused) {
-        materials->DeleteItem(material);
-        material->Release();
+    int unused = 0;
+    for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
+        const bool isUnused = material != defaultMaterial &&
+                              !(material->flags & e3_FLAG_AUXILIARY) && !keep.count(material);
+        // A mesh whose faces all have their own can still name one for the whole mesh.
+        material->replacement = isUnused ? defaultMaterial : nullptr;
+        unused += isUnused;
     }
-    return static_cast<int>(unused.size());
+    if (unused)
+        DoMergeMaterials(0);
+    return unused;
 }
 
 e3_COLLECTION* TSCENE3D::GetUsedMaterialsList()
