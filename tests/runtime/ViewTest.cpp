@@ -119,8 +119,8 @@ TEST_F(View, ReportsWhenTheFrameIsComplete)
     EXPECT_FALSE(Context()->Visible());
 }
 
-// A driver may not be able to paint a view as large as that.
-TEST_F(View, TellsTheDriverItsSizeBeforeItAsks)
+// A driver may not be able to paint a view as large as that, and a hidden one isn't worth it.
+TEST_F(View, IsPaintedWhereItCanBeSeen)
 {
     struct Small : TestDriver {
         void SetViewportSize(int width, int) override { caps[DRIVER_CAPS_UNUSABLE] = width > 1000; }
@@ -133,10 +133,16 @@ TEST_F(View, TellsTheDriverItsSizeBeforeItAsks)
     (*host)->Render();
     Small small;
     DRIVER3D* const usual = std::exchange(Context()->GetViewport()->driver, &small);
-    for (const unsigned long width : {2000, 200}) {
+    const struct {
+        unsigned long width;
+        bool isShown;
+        int frames;
+    } cases[] = {{2000, true, 0}, {200, true, 1}, {200, false, 1}, {200, true, 2}};
+    for (const auto& [width, isShown, frames] : cases) {
         (*host)->SetViewport(content, 0, 0, width, 100, width, 100, 0, 0, 0, 0);
+        gtk_widget_set_visible(window, isShown);
         (*host)->Render();
-        EXPECT_EQ(small.frames, width < 1000);
+        EXPECT_EQ(small.frames, frames);
     }
     Context()->GetViewport()->driver = usual;
     gtk_widget_destroy(window);

@@ -162,6 +162,7 @@ private:
     void ForgetChild();     // GTK is destroying it
     void SetHostWidget(GtkWidget* widget);
     void NameMouseWindow(); // for the host: the window that lies under the mouse
+    bool IsHidden() const;
     void PaintFrame();
     bool CanPaint();
     void SetWindow(bool on, float offsetX, float offsetY, float scale); // the part that is shown

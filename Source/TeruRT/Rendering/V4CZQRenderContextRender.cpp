@@ -104,12 +104,19 @@ void V4CZQRenderContext::Render()
     if (V4CTeruInstance* const instance = GetInstance())
         instance->PreRenderEvent();
     PrepareLightsAndMaterials();
-    if (viewport->driver && (renderWidth || renderHeight)) {
+    if (viewport->driver && (renderWidth || renderHeight) && !IsHidden()) {
         PaintFrame();
         scene->UpdateScreen(SCREEN_CONTENT | SCREEN_VIEW, viewport);
     }
     if (transientGraphics)
         transientGraphics->ValidateTransientGraphics();
+}
+
+// On a page of the host, for instance, that nobody sees. When it comes back, GTK asks for a frame.
+bool V4CZQRenderContext::IsHidden() const
+{
+    return hostWidget && !ownToplevel && !isCapturing &&
+           !gdk_window_is_viewable(childWindow->window);
 }
 
 void V4CZQRenderContext::PaintFrame()
