@@ -116,6 +116,10 @@ TEST(OwnedMatrix, MovesItsNodeAndItsTrack)
     EXPECT_TRUE(read.Equal(moved, 0));
     EXPECT_EQ(owned->GetMatrix3D(read), 0);
     EXPECT_TRUE(read.Equal(moved, 0));
+    moved.Offset({4, 5, 6});
+    node->SetMatrix(&moved, false); // as a host does
+    EXPECT_EQ(owned->GetMatrix3D(read), 0);
+    EXPECT_TRUE(read.Equal(moved, 0));
     scene->RemoveChild(node);
     EXPECT_EQ(owned->GetMatrix3D(read), QxCore::ERR_INVALIDOBJECT);
 }

@@ -4,7 +4,6 @@
 #include "Graph/E3GCObject.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCQuat.h"
-#include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqQuaternion.h"
 #include "Scripting/Modules/V4CWqVector3.h"
 #include "V4CTeruInstance.h"
@@ -318,9 +317,8 @@ int V4CWqMatrix4x4Owned::GetMatrix3D(MATRIX3D& matrix) const
 {
     if (!node.get())
         return ERR_INVALIDOBJECT;
-    e3_CONTROL* const control = MakeNodeController();
-    if (!control || !control->GetLocalMatrix(&matrix)) // a track with keys has no fixed matrix
-        node->GetMatrix(&matrix, false);
+    MakeNodeController();
+    node->GetMatrix(&matrix, false); // not the track's: keys or the host may have moved the node
     return 0;
 }
 
