@@ -2,9 +2,9 @@
 // up with its end; an e3_LINK holds none and is null once the object has ended. Both convert to a
 // plain T*, which is what operations take and what a local name may be.
 //
-//     e3_PTR<e3_NODE> copy = e3Take(node->Clone(0)); // the caller's reference becomes the
-//     pointer's e3_PTR<e3_OBJECT> object = e3Share(node->object); // adds one, for somebody else's
-//     object
+//     e3_PTR<e3_NODE> copy = e3Take(node->Clone(0));    // takes over the caller's reference
+//     e3_PTR<e3_OBJECT> object = e3Share(node->object); // adds one, for somebody else's object
+//     e3_LINK<e3_NODE> target = node;                   // adds none
 #pragma once
 
 #include "Foundation/E3GCStream.h"
