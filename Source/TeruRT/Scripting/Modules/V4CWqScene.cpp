@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
 #include <numbers>
 
 using namespace QxCore;
@@ -218,24 +217,19 @@ void V4CWqScene::UpdateCollections()
 {
     if (!scene)
         return;
-    const std::pair<e3_TYPE, V4CWqCollection*> LISTS[] = {
-        {e3_TYPE_MESH, meshes.get()},
-        {e3_TYPE_MODIFIER, meshes.get()}, // shows a mesh, too
-        {e3_TYPE_LIGHT, lights.get()},
-        {e3_TYPE_CAMERA, cameras.get()},
-    };
-    std::map<V4CWqCollection*, std::vector<e3_LINK<e3_NODE>>> found;
-    for (const auto& [type, list] : LISTS)
-        found[list]; // also without nodes
+    std::vector<e3_LINK<e3_NODE>> withMesh, withLight, withCamera;
     for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
-        const auto* const list =
-            std::find_if(std::begin(LISTS), std::end(LISTS),
-                         [node](const auto& each) { return node->CastObject(each.first); });
-        if (list != std::end(LISTS))
-            found[list->second].push_back(node);
+        // A modifier shows a mesh, too.
+        if (node->CastObject(e3_TYPE_MESH) || node->CastObject(e3_TYPE_MODIFIER))
+            withMesh.push_back(node);
+        else if (node->CastObject(e3_TYPE_LIGHT))
+            withLight.push_back(node);
+        else if (node->CastObject(e3_TYPE_CAMERA))
+            withCamera.push_back(node);
     }
-    for (auto& [list, nodes] : found)
-        list->Pick(std::move(nodes));
+    meshes->Pick(std::move(withMesh));
+    lights->Pick(std::move(withLight));
+    cameras->Pick(std::move(withCamera));
 }
 
 // --- Properties
