@@ -112,6 +112,8 @@ int Paint(const OPTIONS& options)
     bool isDone = instance;
     for (char** path = options.models; isDone && path && *path; ++path)
         isDone = Load(instance, *path, path != options.models, error) == Loading::Done;
+    if (isDone)
+        LookFrom(instance, V4E_VIEW_NONE);
     isDone = isDone && Apply(options, instance, error) &&
              SavePicture(instance, options.output, width, height, error);
     V4CRetireInstanceRT(instance);
