@@ -325,8 +325,7 @@ TEST_F(InterruptedTool, LeavesNothingUnfinishedBehind)
                 interruption = nullptr;
                 (*host)->Render();
                 Choose(L"Rotate");
-                EXPECT_EQ(countNodes(),
-                          before + 2 * int(Measurements().size())); // with their texts
+                EXPECT_EQ(countNodes(), before);
             }
 }
 

@@ -123,7 +123,10 @@ void V4CMeasureCommandState::ShowPick(V4CSnap& snap)
 
 void V4CMeasureCommandState::ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview)
 {
+    const int before = mState;
     markup->refresh();
+    if (mState != before)
+        return; // the host has ended the measurement while it gave the outlines
     if (preview) {
         if (V4CTransientGraphics* const overlays = GetOverlays())
             overlays->AddMarkupNode(PREVIEWS, markup.release());
