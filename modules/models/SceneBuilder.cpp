@@ -57,6 +57,39 @@ void CopyCorners(const TOBJ3D* mesh, e3_FACE* lists, std::span<const uint32_t> c
     });
 }
 
+// What the corners of the faces have: points, normals, texture places and colours.
+void AddCorners(TOBJ3D* mesh, const MODELMESH& from)
+{
+    const std::vector<uint32_t> starts = GetStarts(from);
+    const auto copyCorners = [&](uint16_t item, std::span<const uint32_t> corners) {
+        CopyCorners(mesh, mesh->GetItem(item)->Elements<e3_FACE>().data(), corners, starts);
+    };
+    copyCorners(e3_ITEM_FACES, from.points.corners);
+    if (!from.normals.elements.empty() &&
+        mesh->CreateNPoints(uint32_t(from.normals.elements.size()), false) &&
+        mesh->CreateNFaces(true, false)) {
+        std::ranges::copy(from.normals.elements, mesh->normalpoints);
+        copyCorners(e3_ITEM_NORMALFACES, from.normals.corners);
+    }
+    for (int channel = 0; channel < int(from.textures.size()); ++channel) {
+        const MODELCHANNEL<POINT2D>& texture = from.textures[channel];
+        if (texture.elements.empty() ||
+            !mesh->CreateTPointsEx(channel, uint32_t(texture.elements.size()), false) ||
+            !mesh->CreateTFacesEx(channel, true, false))
+            continue;
+        MESHITEM* const points = mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel));
+        std::ranges::copy(texture.elements, points->Elements<POINT2D>().data());
+        copyCorners(uint16_t(e3_ITEM_TEXFACES + channel), texture.corners);
+    }
+    if (!from.colors.elements.empty() &&
+        mesh->CreateCPoints(uint32_t(from.colors.elements.size()), false) &&
+        mesh->CreateCFaces(true, false) && mesh->CreatePerVertexAlpha()) {
+        std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
+        std::ranges::transform(from.colors.elements, mesh->alpha, &MODELCOLOR::alpha);
+        copyCorners(e3_ITEM_COLORFACES, from.colors.corners);
+    }
+}
+
 // The scale is that of the node's space.
 void AddKeys(e3_CONTROL* control, const MODELTRACKS& tracks, float scale)
 {
@@ -316,68 +349,49 @@ e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
 {
     e3_PTR<TOBJ3D> mesh(new TOBJ3D(&scene));
     mesh->SetNameW(Wide(from.name).c_str());
-    const auto copy = [](const auto& elements, auto* to) { std::ranges::copy(elements, to); };
     if (!mesh->CreatePoints(uint32_t(from.points.elements.size()), false))
         return mesh;
-    copy(from.points.elements, mesh->points);
-    if (from.sizes.empty() && from.colors.elements.size() == mesh->pointcount &&
-        mesh->CreateCPoints(mesh->pointcount, false))
+    std::ranges::copy(from.points.elements, mesh->points);
+    if (!from.sizes.empty())
+        AddFaces(mesh, from);
+    else if (from.colors.elements.size() == mesh->pointcount &&
+             mesh->CreateCPoints(mesh->pointcount, false))
         std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
-
-    if (!from.sizes.empty() && MakeFaces(mesh, from)) {
-        const std::vector<uint32_t> starts = GetStarts(from);
-        const auto copyCorners = [&](uint16_t item, std::span<const uint32_t> corners) {
-            CopyCorners(mesh, mesh->GetItem(item)->Elements<e3_FACE>().data(), corners, starts);
-        };
-        copyCorners(e3_ITEM_FACES, from.points.corners);
-        if (!from.normals.elements.empty() &&
-            mesh->CreateNPoints(uint32_t(from.normals.elements.size()), false) &&
-            mesh->CreateNFaces(true, false)) {
-            copy(from.normals.elements, mesh->normalpoints);
-            copyCorners(e3_ITEM_NORMALFACES, from.normals.corners);
-        }
-        for (int channel = 0; channel < int(from.textures.size()); ++channel) {
-            const MODELCHANNEL<POINT2D>& texture = from.textures[channel];
-            if (texture.elements.empty() ||
-                !mesh->CreateTPointsEx(channel, uint32_t(texture.elements.size()), false) ||
-                !mesh->CreateTFacesEx(channel, true, false))
-                continue;
-            MESHITEM* const points = mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel));
-            copy(texture.elements, points->Elements<POINT2D>().data());
-            copyCorners(uint16_t(e3_ITEM_TEXFACES + channel), texture.corners);
-        }
-        if (!from.colors.elements.empty() &&
-            mesh->CreateCPoints(uint32_t(from.colors.elements.size()), false) &&
-            mesh->CreateCFaces(true, false) && mesh->CreatePerVertexAlpha()) {
-            std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
-            std::ranges::transform(from.colors.elements, mesh->alpha, &MODELCOLOR::alpha);
-            copyCorners(e3_ITEM_COLORFACES, from.colors.corners);
-        }
-        if (!from.smoothings.empty() && mesh->CreateSmGroup()) {
-            if (from.smoothings.size() == 1)
-                std::fill_n(mesh->smoothgroups, mesh->facecount, from.smoothings[0]);
-            else
-                copy(from.smoothings, mesh->smoothgroups);
-        }
-        if (from.materials.size() == 1)
-            mesh->SetMaterial(GetMaterial(from.materials[0]));
-        else if (mesh->CreateFaceMaterials())
-            std::ranges::transform(from.materials, mesh->facematerials,
-                                   [&](uint32_t number) { return GetMaterial(number); });
-    }
-
-    if (!from.lines.empty() && mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false)) {
-        for (uint32_t line = 0; line < mesh->linecount; ++line)
-            std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
-        const auto number = [&](uint32_t line) {
-            return from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
-        };
-        if (mesh->CreateLineMaterials())
-            for (uint32_t line = 0; line < mesh->linecount; ++line)
-                mesh->linematerials[line] = GetMaterial(number(line));
-    }
+    if (!from.lines.empty())
+        AddLines(mesh, from);
     mesh->Flush();
     return mesh;
+}
+
+void SceneBuilder::AddFaces(TOBJ3D* mesh, const MODELMESH& from)
+{
+    if (!MakeFaces(mesh, from))
+        return;
+    AddCorners(mesh, from);
+    if (!from.smoothings.empty() && mesh->CreateSmGroup()) {
+        if (from.smoothings.size() == 1)
+            std::fill_n(mesh->smoothgroups, mesh->facecount, from.smoothings[0]);
+        else
+            std::ranges::copy(from.smoothings, mesh->smoothgroups);
+    }
+    if (from.materials.size() == 1)
+        mesh->SetMaterial(GetMaterial(from.materials[0]));
+    else if (mesh->CreateFaceMaterials())
+        std::ranges::transform(from.materials, mesh->facematerials,
+                               [&](uint32_t number) { return GetMaterial(number); });
+}
+
+void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
+{
+    if (!mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false))
+        return;
+    for (uint32_t line = 0; line < mesh->linecount; ++line)
+        std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
+    if (!mesh->CreateLineMaterials())
+        return;
+    for (uint32_t line = 0; line < mesh->linecount; ++line)
+        mesh->linematerials[line] =
+            GetMaterial(from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line]);
 }
 
 // --- Materials
