@@ -348,14 +348,11 @@ void RASTER::AddTriangle(JOB& job, const ENTRY& entry, const TRIANGLE& triangle)
     AddCut(job, entry, corners, entry.surface);
 }
 
-// A strip along the line, which ends half its width behind the ends.
-void RASTER::AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) const
+// Leaves of a line, in camera space, what AddCut leaves of a triangle; false when that is nothing.
+bool RASTER::CutLine(const ENTRY& entry, POINT3D (&ends)[2]) const
 {
-    POINT3D ends[2];
-    entry.toCamera.p_Transform(segment.a, ends[0]);
-    entry.toCamera.p_Transform(segment.b, ends[1]);
     if (!std::isfinite(ends[0].Length()) || !std::isfinite(ends[1].Length()))
-        return;
+        return false;
     const auto cut = [&](float a, float b) { // distances to a plane
         if (a < 0 && b < 0)
             return false;
@@ -365,10 +362,10 @@ void RASTER::AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) co
     };
     const auto& lens = *view.lens;
     if (!cut(ends[0].z - lens.nearClip, ends[1].z - lens.nearClip))
-        return;
+        return false;
     if (entry.place.isClipped &&
         !cut(lens.userPlane.Distance(ends[0]), lens.userPlane.Distance(ends[1])))
-        return;
+        return false;
     for (const int axis : {0, 1}) {
         const float room = FARTHEST - std::fabs(axis ? centerY : centerX);
         for (const float side : {1.f, -1.f}) {
@@ -376,10 +373,20 @@ void RASTER::AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) co
                 return room * (isOrtho ? 1 : p.z) / focalLength - side * p[axis];
             };
             if (!cut(inside(ends[0]), inside(ends[1])))
-                return;
+                return false;
         }
     }
+    return true;
+}
 
+// A strip along the line, which ends half its width behind the ends.
+void RASTER::AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) const
+{
+    POINT3D ends[2];
+    entry.toCamera.p_Transform(segment.a, ends[0]);
+    entry.toCamera.p_Transform(segment.b, ends[1]);
+    if (!CutLine(entry, ends))
+        return;
     VERTEX at[2];
     Project(ends[0], entry.place.level, at[0]);
     Project(ends[1], entry.place.level, at[1]);

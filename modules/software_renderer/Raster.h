@@ -201,6 +201,7 @@ private:
 
     void Collect(JOB& job) const;
     void AddMeshTriangle(JOB& job, const ENTRY& entry, uint32_t triangle) const;
+    bool CutLine(const ENTRY& entry, POINT3D (&ends)[2]) const;
     void AddSegment(JOB& job, const ENTRY& entry, const SEGMENT& segment) const;
     void AddMark(JOB& job, const ENTRY& entry, const MARK& mark) const;
     void AddTriangle(JOB& job, const ENTRY& entry, const TRIANGLE& triangle) const;
