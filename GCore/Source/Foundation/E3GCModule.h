@@ -44,19 +44,15 @@ template<class TARGET, const auto& TABLE, size_t ROW, auto LOAD, auto SAVE>
 e3_WORD e3CallFormat(e3_WORD operation, e3_WORD p1, e3_WORD p2, e3_WORD p3)
 {
     constexpr bool isScene = std::is_same_v<TARGET, TSCENE3D>;
+    constexpr e3_WORD LOADING = isScene ? E3_FORMATOP_LOADSCENE : E3_FORMATOP_LOADPICTURE;
+    constexpr e3_WORD SAVING = isScene ? E3_FORMATOP_SAVESCENE : E3_FORMATOP_SAVEPICTURE;
     auto* const stream = reinterpret_cast<e3_STREAM*>(p1);
     auto* const target = reinterpret_cast<TARGET*>(p2);
     auto* const context = reinterpret_cast<e3_CONTEXT*>(p3);
-    switch (operation) {
-    case isScene ? E3_FORMATOP_LOADSCENE:
-    E3_FORMATOP_LOADPICTURE:
+    if (operation == LOADING)
         return LOAD(TABLE[ROW], stream, target, context);
-    case isScene ? E3_FORMATOP_SAVESCENE:
-    E3_FORMATOP_SAVEPICTURE:
-        return TABLE[ROW].flags & E3_FORMAT_WRITE && SAVE(TABLE[ROW], stream, target, context);
-    default:
-        return 0;
-    }
+    return operation == SAVING && TABLE[ROW].flags & E3_FORMAT_WRITE &&
+           SAVE(TABLE[ROW], stream, target, context);
 }
 
 // For E3MODULE::formats, from a table of such rows. Two functions do the work, for a TSCENE3D or an
