@@ -311,7 +311,7 @@ TEST_F(InterruptedTool, LeavesNothingUnfinishedBehind)
         return count;
     };
     const int before = countNodes();
-    float y = 0.3f; // for values whose texts are new
+    float x = 0.76f; // for values whose texts are new
     for (const int mode : {3, 4})
         for (const unsigned long event : {0ul + V4E_MOUSE_MOVE, PRESS})
             for (const auto& act : interruptions) {
@@ -321,8 +321,8 @@ TEST_F(InterruptedTool, LeavesNothingUnfinishedBehind)
                 if (mode == 3)
                     Click(-0.8f, 0.3f);
                 interruption = act;
-                Mouse(1, y += 0.01f, event);
-                interruption = nullptr;
+                Mouse(x += 0.02f, 0.35f, event);
+                EXPECT_FALSE(interruption) << "the host was not asked";
                 (*host)->Render();
                 Choose(L"Rotate");
                 EXPECT_EQ(countNodes(), before);
