@@ -10,6 +10,7 @@ namespace
 GtkWidget *side, *tree, *details;
 std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
 bool isFilling = false;
+constexpr char NODETAILS[] = "\n"; // as high as the details, so that the tree keeps its size
 
 int GetInt(void* node, V4ENodeParam param)
 {
@@ -92,7 +93,7 @@ void PartChosen(GtkTreeSelection*, void*)
     int off = 0;
     model->SetNodeParam(model->GetSceneRoot(), V4E_NODE_SELECTED, &off, true);
     void* const part = ChosenPart();
-    std::string text;
+    std::string text = NODETAILS;
     if (part) {
         SetInt(part, V4E_NODE_SELECTED, 1, false);
         double size[3] = {};
@@ -134,7 +135,7 @@ void FillParts()
     g_object_unref(rows);
     if (shownNodes.size() < 1000)
         gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
-    gtk_label_set_text(GTK_LABEL(details), "");
+    gtk_label_set_text(GTK_LABEL(details), NODETAILS);
     isFilling = false;
 }
 
@@ -198,7 +199,7 @@ GtkWidget* MakeParts()
     g_signal_connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)), "changed",
                      G_CALLBACK(PartChosen), nullptr);
 
-    details = gtk_label_new("");
+    details = gtk_label_new(NODETAILS);
     gtk_misc_set_alignment(GTK_MISC(details), 0, 0);
     gtk_misc_set_padding(GTK_MISC(details), 6, 4);
     side = gtk_vbox_new(FALSE, 0);
