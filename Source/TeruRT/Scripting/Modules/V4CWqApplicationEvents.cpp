@@ -107,7 +107,8 @@ private:
     const Array hits;
 };
 
-// The plane of the section goes through the nearest face of what lies under the mouse.
+// The plane of the section goes through the face under the mouse; where parts of the node lie one
+// behind the other, through the farthest.
 void AlignSection(V4CTeruInstance& instance, const V4CWqNode3& node)
 {
     ForEachHit(GetHits(instance), node.GetNode(), [&](const V4CWqHitInfo& hit) {

@@ -7,16 +7,14 @@
 //     {"getByName", 7, "object,name:string", Calls<&V4CWqCollection::ByName>(COUNTIS19)},
 //
 // - A parameter of type bool, double, String or a pointer to a script class takes only such a
-// value;
-//   Loose<T> takes any value by its conversion; Variant takes the value as it is; Rest takes all
-//   remaining arguments, and an std::optional one may be missing.
+//   value; Loose<T> takes any value by its conversion; Variant takes the value as it is; Rest takes
+//   all remaining arguments, and an std::optional one may be missing.
 // - A write of another kind is ignored. A call with a wrong number of arguments answers 20, one
-// with
-//   a wrong kind 19 (see the flags). What belongs to an ended node or instance answers 45.
+//   with a wrong kind 19 (see the flags). What belongs to an ended node or instance answers 45.
 // - A getter or method answers a bool, a number, a String, a script object (null is null), a
-// Variant,
-//   an optional (empty: the result stays undefined), an Answer, which may be an error code, or an
-//   ErrorCode alone. A setter answers nothing, or an ErrorCode. OK is the one without an error.
+//   Variant, an optional (empty: the result stays undefined), an Answer, which may be an error
+//   code, or an ErrorCode alone. A setter answers nothing, or an ErrorCode. OK is the one without
+//   an error.
 //
 // A derived class adds its rows to those of its base. Objects only point at their class's table, so
 // making one costs no more than its members.
