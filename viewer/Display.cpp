@@ -90,7 +90,7 @@ GtkWidget* MakeSection()
     gtk_box_pack_start(bar,
                        Push("At a Face",
                             [] {
-                                model->ToolEvent(L"_alignToFace", V4E_BUTTON_PUSH);
+                                LaySectionWithNextClick();
                                 Tell("Click the face that the section shall lie on.");
                             }),
                        FALSE, FALSE, 0);

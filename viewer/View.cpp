@@ -108,6 +108,7 @@ unsigned long Buttons(guint state)
 
 constexpr int CLICK = 3; // pixels: less is no drag
 double pressedX, pressedY, lastX, lastY;
+bool isLayingSection = false; // until the next click
 
 gboolean Button(GtkWidget*, GdkEventButton* event, void*)
 {
@@ -129,6 +130,13 @@ gboolean Button(GtkWidget*, GdkEventButton* event, void*)
     const long x = std::lround(event->x), y = std::lround(event->y);
     model->MouseEvent(x, y, flags | (isUp ? V4E_MOUSE_UP : V4E_MOUSE_DOWN));
     Redraw();
+    if (std::exchange(isLayingSection, false)) {
+        pressedX = -G_MAXDOUBLE; // this click chooses no part
+        for (const COMMAND& command : commands)
+            if (command.run == ChooseTool && IsChecked(command.label))
+                Choose(command.label);
+        return TRUE;
+    }
 
     bool isScripts = false; // a script does the selecting
     if (isUp && event->button == 1 && !IsChecked("_Measure") && model &&
@@ -273,8 +281,15 @@ GtkWidget* MakeView()
     return layout;
 }
 
+void LaySectionWithNextClick()
+{
+    model->ToolEvent(L"_alignToFace", V4E_BUTTON_TOOL);
+    isLayingSection = true;
+}
+
 void ChooseTool(const COMMAND& command, bool)
 {
+    isLayingSection = false;
     model->ToolEvent(command.name, V4E_BUTTON_TOOL);
     Redraw();
 }

@@ -35,6 +35,7 @@ void GetViewSize(int& width, int& height);
 V4CRuntimeInstance* NewInstance();                 // with the callbacks of this program
 void Show(V4CRuntimeInstance* instance);           // in place of the shown one, which ends
 void Redraw();                                     // with the next frame
+void LaySectionWithNextClick();                    // on the face under the mouse
 bool ViewKey(const GdkEventKey* event, bool down); // true: it moved the camera
 
 // --- Load and save

@@ -182,6 +182,17 @@ protected:
                 &search);
         return search.found;
     }
+    static void PressButton(GtkWidget* top, const std::string& label)
+    {
+        if (GTK_IS_BUTTON(top) && gtk_button_get_label(GTK_BUTTON(top)) &&
+            gtk_button_get_label(GTK_BUTTON(top)) == label)
+            return gtk_button_clicked(GTK_BUTTON(top));
+        GList* const children =
+            GTK_IS_CONTAINER(top) ? gtk_container_get_children(GTK_CONTAINER(top)) : nullptr;
+        for (GList* child = children; child; child = child->next)
+            PressButton(GTK_WIDGET(child->data), label);
+        g_list_free(children);
+    }
     static GtkWidget* View() { return Find(window, GTK_TYPE_LAYOUT); }
 
     static void MoveTo(int x, int y)
@@ -341,6 +352,33 @@ TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
             EXPECT_LT(std::count_if(picture.begin(), picture.end(), isBackground),
                       0.98 * picture.size());
         }
+}
+
+TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
+{
+    Choose("F_ront");
+    Choose("_Section");
+    V4CCrossSectionInfo before, after;
+    model->GetParameter(V4E_PARAMETER_CROSSSECTION, &before, nullptr);
+    PressButton(window, "At a Face");
+
+    const std::vector<uint32_t> picture = Picture(); // a little above the model's lowest pixel
+    const auto lowest = std::find_if(picture.rbegin(), picture.rend(),
+                                     [&](uint32_t pixel) { return pixel != picture[0]; });
+    int width, height;
+    GetViewSize(width, height);
+    const int place = int(picture.rend() - lowest) - 1;
+    Click(place % width - 10, place / width - 10);
+    Settle();
+    model->GetParameter(V4E_PARAMETER_CROSSSECTION, &after, nullptr);
+    EXPECT_TRUE(after.axis != before.axis || after.angle1 != before.angle1 ||
+                after.angle2 != before.angle2);
+    EXPECT_EQ(ChosenPart(), nullptr);
+
+    const V4CCameraInfo camera = Camera();
+    Drag(100, 0); // the tool is back
+    EXPECT_GT(Turned(camera, Camera()), 0.05);
+    Choose("_Section");
 }
 
 TEST_F(Viewer, DragsAsTheToolSays)
