@@ -134,6 +134,22 @@ TEST_F(Nodes, AreChangedWithAllBelowThemButNotWhatToolsDraw)
     EXPECT_STREQ(found, name);
 }
 
+// Scripts give a node a controller when they read its transform.
+TEST_F(Nodes, StayWhereTheHostPutsThemWhenTimePasses)
+{
+    auto* const controller = static_cast<e3_CONTROL*>(cube->AddController(e3_PROP_TRANSFORM));
+    MATRIX3D start, placed, found;
+    start.MoveTo({9, 9, 9});
+    controller->SetLocalMatrix(&start);
+    for (const V4ENodeParam param : {V4E_NODE_MATRIX, V4E_NODE_WORLDMATRIX}) {
+        placed.MoveTo({1, 2, float(param)});
+        view.SetNodeParam(cube, param, &placed, false);
+        cube->Animate(1, 0);
+        view.GetNodeParam(cube, param, &found);
+        EXPECT_EQ(found.m[3][2], param);
+    }
+}
+
 TEST_F(Nodes, RefuseWhatTheyDoNotHave)
 {
     EXPECT_EQ(Read(cube, V4E_NODE_VERTEXCOUNT), 8);
