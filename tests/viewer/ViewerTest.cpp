@@ -378,6 +378,10 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
     const V4CCameraInfo camera = Camera();
     Drag(100, 0); // the tool is back
     EXPECT_GT(Turned(camera, Camera()), 0.05);
+
+    OpenFile(folder.File("boxes.obj"), false); // the next model has a section, too
+    model->GetParameter(V4E_PARAMETER_CROSSSECTION, &after, nullptr);
+    EXPECT_TRUE(after.on);
     Choose("_Section");
 }
 
