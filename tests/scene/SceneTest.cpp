@@ -180,6 +180,8 @@ TEST_F(Scene, DeletesNoMaterialThatAMeshNames)
     EXPECT_EQ(scene->DeleteUnUsedMaterials(), 1) << "no face shows it";
     EXPECT_EQ(cube->material, scene->defaultMaterial);
     EXPECT_EQ(cube->facematerials[0], ofFaces);
+    scene->nodeList->DeleteAll(); // as scripts can, and the cube is still seen
+    EXPECT_FALSE(scene->CanDeleteMaterial(ofFaces));
 }
 
 TEST_F(Scene, ReportsTheEndOfMemoryOnce)

@@ -5,6 +5,7 @@
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCTreeWalk.h"
 #include "Images/E3GCPicture.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCScene.h"
@@ -19,12 +20,15 @@
 namespace
 {
 
-// Calls function(object) for what the nodes show.
-template<typename Function> void ForRenderables(const e3_COLLECTION* nodes, Function function)
+// Calls function(node, object) for what the scene shows. Scripts may have taken nodes out of its
+// nodeList, but not out of the tree.
+template<typename Function> void ForRenderables(TSCENE3D* scene, Function function)
 {
-    for (e3_NODE* node : e3Each<e3_NODE>(nodes))
+    WalkTree(scene, [&](e3_NODE* node) {
         if (auto* object = static_cast<e3_RENDERABLE*>(node->CastObject(e3_TYPE_RENDERABLE)))
             function(node, object);
+        return true;
+    });
 }
 
 // What equal materials have in common and is quick to compare.
@@ -85,7 +89,7 @@ MATERIAL3D* TSCENE3D::CreateMaterial(uint32_t materialFlags)
 bool TSCENE3D::CanDeleteMaterial(e3_MATERIAL* material)
 {
     bool isUsed = material == defaultMaterial;
-    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+    ForRenderables(this, [&](e3_NODE*, e3_RENDERABLE* object) {
         isUsed = isUsed || object->IsMaterialUsed(material, 0);
     });
     return !isUsed;
@@ -131,7 +135,7 @@ e3_COLLECTION* TSCENE3D::GetUsedMaterialsList()
     e3_PTR<e3_COLLECTION> result(e3_COLLECTION::Create(32, 16));
     const e3_PTR<e3_COLLECTION> ofObject(e3_COLLECTION::Create(32, 16));
     std::unordered_set<MATERIAL3D*> found;
-    ForRenderables(nodeList, [&](e3_NODE* node, e3_RENDERABLE* object) {
+    ForRenderables(this, [&](e3_NODE* node, e3_RENDERABLE* object) {
         if (node->flags & e3_FLAG_AUXILIARY)
             return;
         object->GetUsedMaterialsList(ofObject.get(), ALL);
@@ -167,7 +171,7 @@ int TSCENE3D::CanMergeMaterials()
 bool TSCENE3D::DoMergeMaterials(int first)
 {
     std::unordered_set<e3_RENDERABLE*> objects; // each tells all its nodes
-    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+    ForRenderables(this, [&](e3_NODE*, e3_RENDERABLE* object) {
         if (objects.insert(object).second)
             object->ReplaceMaterials();
     });
@@ -247,7 +251,7 @@ void TSCENE3D::UpdateMaterials()
 
 void TSCENE3D::UpdateMaterialTransparency(MATERIAL3D* material)
 {
-    ForRenderables(nodeList, [&](e3_NODE*, e3_RENDERABLE* object) {
+    ForRenderables(this, [&](e3_NODE*, e3_RENDERABLE* object) {
         if (!material || object->IsMaterialUsed(material, 0))
             object->SortFaces();
     });
