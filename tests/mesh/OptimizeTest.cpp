@@ -143,6 +143,25 @@ TEST_F(Damaged, LosesFacesThatNameMissingPoints)
     EXPECT_EQ(MeshFaults(clone), "");
 }
 
+// Hosts may do anything when they hear a message: it comes when the mesh is sound again.
+TEST_F(Damaged, IsRepairedBeforeSomebodyHearsOfIt)
+{
+    struct USER : TestContext {
+        TOBJ3D* mesh = nullptr;
+        std::vector<std::string> faults;
+        int Message(const e3_MSGINFO*, const wchar_t*, ...) override
+        {
+            faults.push_back(MeshFaults(mesh));
+            return 0;
+        }
+    } user;
+    mesh->faces[1][2] = 4;
+    user.mesh = mesh;
+    EXPECT_TRUE(mesh->CheckItems(nullptr, &user));
+    EXPECT_EQ(mesh->facecount, 2u);
+    EXPECT_THAT(user.faults, testing::AllOf(testing::SizeIs(4), testing::Each("")));
+}
+
 TEST_F(Damaged, TellsAHundredProblemsAndRepairsAll)
 {
     mesh->CreateTFacesEx(1, true, false);

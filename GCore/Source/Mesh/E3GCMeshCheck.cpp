@@ -5,6 +5,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
@@ -46,8 +50,8 @@ uint32_t Tell(e3_CONTEXT* context, const e3_MSGINFO* info, const wchar_t* format
 
 // Tells the node, once, and the item, once, before the first problem of each; contexts that don't
 // number their messages hear both again each time.
-void OnCheckItemsError(e3_NODE* node, e3_CONTEXT* context, TOBJ3D* mesh, int item, uint32_t& header,
-                       uint32_t& itemMessage)
+void OnCheckItemsError(e3_NODE* node, e3_CONTEXT* context, const wchar_t* itemName,
+                       uint32_t& header, uint32_t& itemMessage)
 {
     if (!header) {
         wchar_t name[NAMESIZE] = L"";
@@ -57,14 +61,13 @@ void OnCheckItemsError(e3_NODE* node, e3_CONTEXT* context, TOBJ3D* mesh, int ite
                          : Tell(context, nullptr, L"[ %s ]-Mesh checking error", name);
     }
     if (!itemMessage) {
-        wchar_t name[256];
-        mesh->GetItemName(mesh->items[item].id, name);
         const e3_MSGINFO info{2, header, hInstance, 0};
-        itemMessage = Tell(context, &info, L"%s", name);
+        itemMessage = Tell(context, &info, L"%s", itemName);
     }
 }
 
-// The problems of one run.
+// The problems of one run. They are told when the mesh is sound again, because whoever hears of
+// them may use it.
 class CHECK
 {
 public:
@@ -73,10 +76,10 @@ public:
     {
     }
 
-    void Begin(int newItem)
+    void Begin(uint16_t newItem)
     {
         item = newItem;
-        itemMessage = 0;
+        isNewItem = true;
     }
 
     // A counted problem: only the first ones are told.
@@ -84,28 +87,53 @@ public:
     {
         if (problems++ >= MAXPROBLEMS)
             return;
-        OnCheckItemsError(node, context, mesh, item, header, itemMessage);
+        wchar_t name[256];
+        mesh->GetItemName(item, name);
+        Later([this, name = std::wstring(name)] {
+            OnCheckItemsError(node, context, name.c_str(), header, itemMessage);
+        });
         if (format)
             Always(kind, format, values...);
     }
 
     template<class... Values> void Always(uint32_t kind, const wchar_t* format, Values... values)
     {
-        const e3_MSGINFO info{kind, itemMessage, hInstance, 0};
-        Tell(context, &info, format, values...);
+        Later([=, this] {
+            const e3_MSGINFO info{kind, itemMessage, hInstance, 0};
+            Tell(context, &info, format, values...);
+        });
     }
 
     void Removed(uint32_t faces)
     {
-        const e3_MSGINFO info{1, header, hInstance, 0};
-        Tell(context, &info, L"%d degenerate faces was removed", faces);
+        Later([=, this] {
+            const e3_MSGINFO info{1, header, hInstance, 0};
+            Tell(context, &info, L"%d degenerate faces was removed", faces);
+        });
+    }
+
+    void Report() const
+    {
+        for (const auto& message : messages)
+            message();
     }
 
 private:
+    template<class Message> void Later(const Message& tell)
+    {
+        messages.push_back([=, this, isFirst = std::exchange(isNewItem, false)] {
+            if (isFirst)
+                itemMessage = 0;
+            tell();
+        });
+    }
+
     TOBJ3D* const mesh;
     e3_NODE* const node;
     e3_CONTEXT* const context;
-    int item = 0;
+    std::vector<std::function<void()>> messages;
+    uint16_t item = 0;
+    bool isNewItem = true;
     int problems = 0;
     uint32_t header = 0;
     uint32_t itemMessage = 0;
@@ -183,9 +211,8 @@ try {
     std::vector<uint8_t> badFaces;
     std::vector<uint16_t> useless; // items that can't name anything
     bool isSound = true;
-    for (size_t i = 0; i < items.size(); ++i) {
-        const MESHITEM& item = items[i];
-        check.Begin(static_cast<int>(i));
+    for (const MESHITEM& item : items) {
+        check.Begin(item.id);
         int error = 0;
         GetItemCount(&item, &error);
         if (error)
@@ -243,6 +270,7 @@ try {
         check.Removed(RemoveFaces(badFaces.data()));
     if (!isSound)
         Flush();
+    check.Report();
     return true;
 } catch (const std::bad_alloc&) {
     return false;
