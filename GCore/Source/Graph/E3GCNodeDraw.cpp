@@ -58,33 +58,20 @@ bool CanPick(e3_NODE* node, uint32_t pickFlags)
            });
 }
 
-// Merges a box that lies in another space; null is the same space.
-void AddBBOX(BOX3D& bounds, const BOX3D& box, const MATRIX3D* matrix)
-{
-    if (!matrix) {
-        bounds.Add(box);
-        return;
-    }
-    POINT3D corners[8];
-    GetBoundPoints(&box.min, &box.max, corners);
-    for (const POINT3D& corner : corners)
-        bounds.Add(matrix->PointTransform(corner));
-}
-
 // A node's own payload object, as the cached bounds count it.
 void AddObjectBounds(e3_NODE* node, e3_CONTEXT* context)
 {
     BOX3D box;
     if (!(node->CastObject(e3_TYPE_RENDERABLE) || node->CastObject(e3_TYPE_BONE)) ||
-        !node->object->GetBoundingBox(&box, nullptr, context) || box.IsEmpty())
+        !node->object->GetBoundingBox(&box, nullptr, context))
         return;
     if ((node->flags & e3_FLAG_RESTISWORLD) && node->restMatrix) {
         MATRIX3D world, toNode;
         node->GetWorldMatrix(&world, 0);
         toNode.SetM1(*node->restMatrix, world);
-        AddBBOX(node->bounds, box, &toNode);
+        AddBox(node->bounds, box, &toNode);
     } else {
-        AddBBOX(node->bounds, box, node->extraMatrix.get());
+        AddBox(node->bounds, box, node->extraMatrix.get());
     }
 }
 
@@ -165,8 +152,8 @@ void e3_NODE::UpdateBoundingBox(e3_CONTEXT* context)
             node->bounds = BOX3D();
             AddObjectBounds(node, context);
             for (e3_NODE* child = node->firstChild; child; child = child->next) {
-                if (!(child->flags & e3_FLAG_NOTINBOUNDS) && !child->bounds.IsEmpty())
-                    AddBBOX(node->bounds, child->bounds, child->localMatrix.get());
+                if (!(child->flags & e3_FLAG_NOTINBOUNDS))
+                    AddBox(node->bounds, child->bounds, child->localMatrix.get());
             }
             node->boundsValid = true;
         });

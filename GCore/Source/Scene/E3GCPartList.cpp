@@ -278,15 +278,9 @@ BOX3D e3_PARTLIST::GetBox(const PLACE& place, const MATRIX3D* matrix) const
                                    e3_FILTER_RENDERABLES | e3_FILTER_BONES | e3_FILTER_HIDDEN);
         return own;
     }
-    if (!place.node->object || IsIn(place.node, e3_TYPE_SPRITE) ||
-        !place.node->object->GetBoundingBox(&own, nullptr, nullptr) || own.IsEmpty())
-        return box;
-    if (!matrix)
-        return own;
-    POINT3D corners[8];
-    GetBoundPoints(&own.min, &own.max, corners);
-    for (const POINT3D& corner : corners)
-        box += matrix->PointTransform(corner);
+    if (place.node->object && !IsIn(place.node, e3_TYPE_SPRITE) &&
+        place.node->object->GetBoundingBox(&own, nullptr, nullptr))
+        AddBox(box, own, matrix);
     return box;
 }
 

@@ -13,6 +13,18 @@ void GetBoundPoints(const POINT3D* min, const POINT3D* max, POINT3D* corners)
         corners[i] = {i & 1 ? max->x : min->x, i & 2 ? max->y : min->y, i & 4 ? max->z : min->z};
 }
 
+void AddBox(BOX3D& bounds, const BOX3D& box, const MATRIX3D* matrix)
+{
+    if (!matrix || box.IsEmpty()) {
+        bounds.Add(box);
+        return;
+    }
+    POINT3D corners[8];
+    GetBoundPoints(&box.min, &box.max, corners);
+    for (const POINT3D& corner : corners)
+        bounds.Add(matrix->PointTransform(corner));
+}
+
 void RotatePoints3d(const ANGLEAXISex* rotation, const POINT3D* from, POINT3D* to, int count)
 {
     MATRIX3D matrix;

@@ -7,6 +7,7 @@
 #include "Math/E3GCBox.h"
 
 struct ANGLEAXISex;
+class MATRIX3D;
 
 inline POINT3D Size(const BOX3D& box) { return box.IsEmpty() ? POINT3D() : box.max - box.min; }
 
@@ -14,6 +15,9 @@ inline float Largest(const POINT3D& size) { return std::max({size.x, size.y, siz
 
 // Corner k takes x from max when bit 0 of k is set, y for bit 1, z for bit 2.
 void GetBoundPoints(const POINT3D* min, const POINT3D* max, POINT3D* corners);
+
+// Adds what a box takes up after the matrix; null moves nothing. An empty box adds nothing.
+void AddBox(BOX3D& bounds, const BOX3D& box, const MATRIX3D* matrix);
 
 void RotatePoints3d(const ANGLEAXISex* rotation, const POINT3D* from, POINT3D* to, int count);
 

@@ -30,11 +30,8 @@ public:
 
     void Include(const BOX3D& box)
     {
-        POINT3D corners[8];
-        GetBoundPoints(&box.min, &box.max, corners);
         BOX3D seen;
-        for (const POINT3D& corner : corners)
-            seen.Add(worldToCamera.PointTransform(corner));
+        AddBox(seen, box, &worldToCamera);
         const bool isInFront = seen.max.z > 0;
         if (bounds.max.z > 0) {
             if (isInFront)
