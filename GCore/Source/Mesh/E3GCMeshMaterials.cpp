@@ -6,6 +6,7 @@
 
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCPalette.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 
@@ -41,9 +42,7 @@ uint32_t CountUses(e3_MATERIAL* const* entries, uint32_t count, e3_MATERIAL* com
 
 void MixColors(POINT3D& color, uint32_t rgb, float t)
 {
-    const POINT3D target((rgb & 0xFF) / 255.0f, (rgb >> 8 & 0xFF) / 255.0f,
-                         (rgb >> 16 & 0xFF) / 255.0f);
-    color = color * (1 - t) + target * t;
+    color = color * (1 - t) + UnpackColor(rgb) * t;
 }
 
 e3_MATERIAL* e3_MESH::GetSceneMaterial() const { return scene ? scene->defaultMaterial : nullptr; }

@@ -5,6 +5,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Graph/E3GCPointer.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
@@ -156,10 +157,9 @@ void DrawMask(const PAINTER& painter, TOBJ3D& mesh, RENDER_SPEC& spec)
         painter.Surface(spec); // the cache holds this colour already
         return;
     }
-    const uint32_t color = mesh.scene->colors[SCENE_COLOR_BACKGROUND];
     const e3_PTR<MATERIAL3D> background(new MATERIAL3D(mesh.scene));
-    background->ambient = background->litBase = {
-        (color & 0xFF) / 255.f, (color >> 8 & 0xFF) / 255.f, (color >> 16 & 0xFF) / 255.f};
+    background->ambient = background->litBase =
+        UnpackColor(mesh.scene->colors[SCENE_COLOR_BACKGROUND]);
     background->diffuse = background->specular = background->emissive = {};
     background->litDiffuse = background->litSpecular = {};
     const BORROWED<e3_MATERIAL*> material(mesh.material, background.get());

@@ -2,6 +2,7 @@
 // the tables don't hold (texts, the driver's answers, the drop shadow) stands below them.
 #include "Foundation/E3CApi.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPalette.h"
 #include "Mesh/E3GCRenderVertex.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
@@ -242,8 +243,7 @@ e3_WORD TakeColor(uint32_t color, e3_WORD value, e3_VALUETYPE type)
 {
     if (type == e3_VALUE_INT)
         return color;
-    *reinterpret_cast<POINT3D*>(value) =
-        POINT3D(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF) / 255;
+    *reinterpret_cast<POINT3D*>(value) = UnpackColor(color);
     return 1;
 }
 
