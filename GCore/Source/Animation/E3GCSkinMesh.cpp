@@ -13,15 +13,13 @@
 namespace
 {
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
-
 // x, y and z of a point at once; the last element is not used.
 using FLOATS = float __attribute__((vector_size(16)));
 using DOUBLES = double __attribute__((vector_size(32)));
 
 void SetPoints(TOBJ3D& mesh, const std::vector<POINT3D>& points)
 {
-    if (points.empty() || !mesh.UnShareItem(e3_ITEM_POINTS, COPY))
+    if (points.empty() || !mesh.UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY))
         return;
     std::copy(points.begin(), points.end(), mesh.points);
     mesh.FlushGeometryCache(e3_CACHE_ONPOINTS & ~e3_CACHE_EVALUATEDMESH);
@@ -68,14 +66,14 @@ E3RESULT e3_SKIN::UpdateMesh(e3_CONTEXT* context)
 bool e3_SKIN::MakeMesh(e3_MESH& shape)
 {
     if (!HasNewShape(shape) && evaluatedMesh)
-        return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY);
+        return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
     const e3_PTR<e3_MESH> copy(shape.EvaluateMesh(e3_CLONE_SHARE, nullptr));
     evaluatedMesh = e3Share(dynamic_cast<TOBJ3D*>(copy.get()));
     if (!evaluatedMesh)
         return false;
     evaluatedMesh->SetScene(scene);
     evaluatedMesh->meshopts |= e3_MESHOPT_MOVING;
-    return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY);
+    return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
 }
 
 // A node that has left the list of bones moves nothing. False when a bone has no rest pose.

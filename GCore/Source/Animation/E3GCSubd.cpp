@@ -28,8 +28,6 @@ constexpr uint32_t USUALLEVEL = 2, HIGHESTLEVEL = 16;
 // passes end before.
 constexpr uint64_t MOSTFACES = 4'000'000;
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
-
 // Shows a text in the status line for as long as it exists.
 class STATUS
 {
@@ -235,7 +233,7 @@ void e3_SUBD::Divide(TOBJ3D& cage)
 
 void e3_SUBD::MovePoints(const POINT3D* from)
 {
-    if (!evaluatedMesh->UnShareItem(e3_ITEM_POINTS, COPY))
+    if (!evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY))
         return;
     if (!cagePoints.empty()) {
         moved[1].resize(cagePoints.size());

@@ -136,7 +136,7 @@ template<class At> bool MovePoints(e3_MESH* mesh, At at)
     uint32_t first = 0;
     while (first < mesh->pointcount && mesh->points[first] == at(first))
         ++first;
-    if (first == mesh->pointcount || !mesh->UnShareItem(e3_ITEM_POINTS, -1))
+    if (first == mesh->pointcount || !mesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY))
         return false;
     POINT3D* const points = mesh->points;
     e3Parallel(mesh->pointcount - first, E3_PIECE, [&](uint32_t begin, uint32_t end) {

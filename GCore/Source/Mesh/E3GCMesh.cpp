@@ -450,7 +450,7 @@ void TOBJ3D::ForgetHoles()
     const MESHITEM* item = GetItem(e3_ITEM_FACEFLAGS);
     if (!item || std::ranges::none_of(item->Elements<uint32_t>(), hasHoles))
         return;
-    UnShareItem(e3_ITEM_FACEFLAGS, static_cast<uint32_t>(-1));
+    UnShareItem(e3_ITEM_FACEFLAGS, COPY);
     for (uint32_t& flags : item->Elements<uint32_t>())
         flags &= ~e3_FACE_HASHOLES;
     DestroyGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES);
@@ -466,7 +466,7 @@ POINT3D TOBJ3D::GetPoint(uint32_t index) { return index < pointcount ? points[in
 
 bool TOBJ3D::SetPoint(uint32_t index, const POINT3D& point)
 {
-    if (index >= pointcount || !UnShareItem(e3_ITEM_POINTS, static_cast<uint32_t>(-1)))
+    if (index >= pointcount || !UnShareItem(e3_ITEM_POINTS, COPY))
         return false;
     points[index] = point;
     return true;

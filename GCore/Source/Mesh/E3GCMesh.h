@@ -201,7 +201,8 @@ public:
     virtual bool InvertNormals() = 0;
     virtual POINT3D CalcTriangleNormal(uint32_t triangle, const MATRIX3D* matrix) = 0;
 
-    // Gives an item that shares its buffer one of its own: a copy for count -1, else zeros.
+    // Gives an item that shares its buffer one of its own: a copy for count COPY, else zeros.
+    static constexpr uint32_t COPY = 0xFFFFFFFF;
     virtual bool UnShareItem(uint16_t id, uint32_t count) = 0;
 
     // What a face or line has, from its item or from the mesh as a whole.

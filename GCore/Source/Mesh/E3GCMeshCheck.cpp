@@ -23,8 +23,7 @@
 namespace
 {
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
-constexpr int MAXPROBLEMS = 100;      // that are told
+constexpr int MAXPROBLEMS = 100; // that are told
 constexpr int NAMESIZE = 100;
 constexpr int REPLACEDNUMBERS = 13; // "warning: Invalid numbers were replaced in "
 

@@ -161,10 +161,10 @@ bool TOBJ3D::UnShareItem(uint16_t id, uint32_t count)
         return true;
     // Shared lists ask the sizes that they were made with, which must stay as they are.
     for (size_t i = 0; i < items.size(); ++i)
-        if (items[i].sizeid == id && !UnShareItem(items[i].id, SHARED))
+        if (items[i].sizeid == id && !UnShareItem(items[i].id, COPY))
             return false;
     const uint32_t oldCount = item->buffer->count;
-    const bool copies = count == SHARED;
+    const bool copies = count == COPY;
     if (!ReplaceBuffer(item, copies ? oldCount : count, copies ? oldCount : 0))
         return false;
     _OnItemChanged(item);

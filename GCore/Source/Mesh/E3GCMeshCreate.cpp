@@ -8,7 +8,6 @@ namespace
 
 constexpr int MAXFACESIZE = 16383;
 constexpr int MAXLISTSIZE = 0xFFFF;
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
 
 bool IsTextureChannel(int channel) { return channel >= 0 && channel < 100; }
 

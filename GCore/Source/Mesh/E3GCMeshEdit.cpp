@@ -16,8 +16,6 @@
 namespace
 {
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
-
 constexpr uint32_t FIRSTEDGE = 0x1; // of a triangle, in its face flags
 constexpr uint32_t SECONDEDGE = 0x2;
 

@@ -83,7 +83,7 @@ int TOBJ3D::ReplaceMaterials()
     };
     replace(material);
     for (const uint16_t id : {e3_ITEM_FACEMATERIALS, e3_ITEM_LINEMATERIALS})
-        if (UnShareItem(id, static_cast<uint32_t>(-1)))
+        if (UnShareItem(id, COPY))
             std::ranges::for_each(GetItem(id)->Elements<e3_MATERIAL*>(), replace);
     OnPostReplaceMaterials();
     return count;

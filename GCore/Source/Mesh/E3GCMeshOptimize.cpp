@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
 constexpr uint32_t UNUSED = 0xFFFFFFFF;
 
 // A single value for a span in which all are equal; null when they differ or there is none.

@@ -39,8 +39,6 @@ enum : uint8_t {
     HAS_LONGID = 0x10,
 };
 
-constexpr uint32_t COPY = 0xFFFFFFFF; // for UnShareItem
-
 // The buffer of an item has the same ones.
 constexpr uint32_t KINDS =
     e3_ITEMFLAG_INDEX | e3_ITEMFLAG_LISTS | e3_ITEMFLAG_FLOATS | e3_ITEMFLAG_MATERIALS;

@@ -210,7 +210,7 @@ private:
             if (IsFaceList(item))
                 ids.push_back(item.id);
         for (const uint16_t id : ids)
-            if (!mesh.UnShareItem(id, -1))
+            if (!mesh.UnShareItem(id, TOBJ3D::COPY))
                 throw std::bad_alloc();
     }
 
@@ -362,8 +362,8 @@ E3RESULT TOBJ3D::Tesselate(e3_CONTEXT* context)
         return 0;
     if (IsInterrupted(context))
         return -1;
-    DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS | e3_CACHE_RENDERVERTICES |
-                         e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS | e3_CACHE_EDGES);
+    DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS | e3_CACHE_RENDERVERTICES | e3_CACHE_FACETCOLORS |
+                         e3_CACHE_FACETHIGHLIGHTS | e3_CACHE_EDGES);
     DeleteItem(e3_ITEM_TANGENTS);
     revision = NewRevision();
     try {
