@@ -576,7 +576,7 @@ private:
     MESHITEMINFO LoadItem(e3_STREAM* stream, e3_CONTEXT* context);
     void TakeItems(std::vector<MESHITEMINFO>& loaded, e3_STREAM* stream); // those that are sound
 
-    std::shared_ptr<const MESHTREE> tree; // null: never asked for
+    std::shared_ptr<MESHTREE> tree; // null: never asked for
 };
 
 // The mode in which a mesh is drawn: the node's own, else the viewport's, else the scene's.

@@ -23,7 +23,7 @@ struct MESHTREE {
 
     // Null for a few elements, which are scanned.
     template<class Bounds>
-    static const BOXTREE* Get(std::shared_ptr<const MESHTREE>& trees, const TOBJ3D& mesh, KIND kind,
+    static const BOXTREE* Get(std::shared_ptr<MESHTREE>& trees, const TOBJ3D& mesh, KIND kind,
                               uint32_t count, const Bounds& bounds)
     {
         constexpr uint32_t FEW = 32;
@@ -31,7 +31,7 @@ struct MESHTREE {
         if (count < FEW)
             return nullptr;
         if (!trees || trees->revision != mesh.revision)
-            trees = std::make_shared<const MESHTREE>(mesh.revision);
+            trees = std::make_shared<MESHTREE>(mesh.revision);
         std::unique_ptr<const BOXTREE>& tree = trees->kinds[kind];
         if (!tree)
             tree = std::make_unique<const BOXTREE>(count, bounds, GRAIN);
@@ -40,7 +40,7 @@ struct MESHTREE {
 
 private:
     const uint64_t revision;
-    mutable std::unique_ptr<const BOXTREE> kinds[KINDS];
+    std::unique_ptr<const BOXTREE> kinds[KINDS];
 };
 
 namespace
@@ -268,7 +268,7 @@ private:
 class LENSPICK
 {
 public:
-    LENSPICK(TOBJ3D& mesh, std::shared_ptr<const MESHTREE>& trees, e3_HITTEST& pick,
+    LENSPICK(TOBJ3D& mesh, std::shared_ptr<MESHTREE>& trees, e3_HITTEST& pick,
              const MATRIX3D* world)
         : mesh(mesh), trees(trees), pick(pick), world(world)
     {
@@ -357,7 +357,7 @@ private:
     }
 
     TOBJ3D& mesh;
-    std::shared_ptr<const MESHTREE>& trees;
+    std::shared_ptr<MESHTREE>& trees;
     e3_HITTEST& pick;
     const MATRIX3D* const world;
     bool isHit = false;
