@@ -312,10 +312,15 @@ bool e3_NODE::AddModifier(const char* className)
     return SetObject(modifier);
 }
 
+bool e3_NODE::CanBeCut() const
+{
+    return firstChild ||
+           (!(flags & e3_FLAG_HIDDEN) && object && object->IsTypeOf(e3_TYPE_RENDERABLE));
+}
+
 void e3_NODE::UpdateSection()
 {
-    const bool isSeen = firstChild || (!(flags & e3_FLAG_HIDDEN) && CastObject(e3_TYPE_RENDERABLE));
-    if (isSeen && scene && (scene->clipPlaneNode || scene->dropShadow))
+    if (scene && (scene->clipPlaneNode || scene->dropShadow) && CanBeCut())
         scene->OnModelChanged();
 }
 

@@ -30,8 +30,10 @@ bool e3_NODE::StoreMatrix(const MATRIX3D* matrix, bool extra)
     if (matrix && matrix->IsIdentity(0))
         matrix = nullptr;
     const bool isStored = Store(extra ? extraMatrix : localMatrix, matrix);
-    if (scene)
-        isStored ? scene->partList->Moved(this) : void(scene->OnError(E3_OUTOFMEMORY));
+    if (scene && isStored)
+        scene->partList->Moved(this);
+    else if (scene)
+        scene->OnError(E3_OUTOFMEMORY);
     return isStored;
 }
 

@@ -20,13 +20,6 @@
 namespace
 {
 
-// Whether the section may cut it, and the shadow show it.
-bool IsSeen(const e3_NODE* node)
-{
-    return node->firstChild || (!(node->flags & e3_FLAG_HIDDEN) && node->object &&
-                                node->object->IsTypeOf("e3_renderable"));
-}
-
 bool IsIn(const e3_NODE* node, const e3_NODE* branch)
 {
     while (node && node != branch)
@@ -43,7 +36,7 @@ uint32_t TSCENE3D::OnNodeMoved(e3_NODE* node)
         changes = SCENE_CHANGE_CLIPPLANE;
         UpdateXSection();
         UpdateScreen(SCREEN_VIEW, nullptr); // lenses keep the plane as they see it
-    } else if ((clipPlaneNode || dropShadow) && IsSeen(node)) {
+    } else if ((clipPlaneNode || dropShadow) && node->CanBeCut()) {
         OnModelChanged();
     }
     switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
@@ -70,7 +63,7 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
     if (widgetNodes)
         widgetNodes->DeleteAll();
     const bool changesCut =
-        (clipPlaneNode || dropShadow) && (node == clipPlaneNode || IsSeen(node));
+        (clipPlaneNode || dropShadow) && (node == clipPlaneNode || node->CanBeCut());
     if (IsIn(clipPlaneNode, node))
         clipPlaneNode = nullptr;
     if (dropShadow && IsIn(dropShadow->node, node))
