@@ -3,7 +3,6 @@
 
 #include "Foundation/E3GCStream.h"
 
-#include <iterator>
 #include <memory>
 
 namespace

@@ -4,7 +4,6 @@
 #include "Graph/E3GCGeneric.h"
 #include "Scene/E3GCScene.h"
 
-#include <cmath>
 #include <memory>
 #include <strings.h>
 

@@ -15,8 +15,6 @@
 #include "View/E3GCShadow.h"
 #include "View/E3GCViewport.h"
 
-#include <utility>
-
 namespace
 {
 

@@ -5,7 +5,6 @@
 #include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
 
-#include <algorithm>
 #include <cmath>
 
 void PLENS::Compute(e3_NODE* node, e3_CONTEXT* context)
