@@ -5,6 +5,7 @@
 #include <gtk/gtk.h>
 
 #include "Rendering/V4CZQRenderContext.h"
+#include "tests/fixtures/TempFolder.h"
 #include "Torus.h"
 #include "V4CTeruInstance.h"
 
@@ -105,5 +106,18 @@ void OpenASecondInstance(benchmark::State& state)
         const View second(10);
 }
 BENCHMARK(OpenASecondInstance)->Unit(benchmark::kMillisecond);
+
+// A new process, from its start to its end, with a picture in a file.
+void PaintTheFirstPicture(benchmark::State& state)
+{
+    const TempFolder folder;
+    folder.Write("square.obj", "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nf 1 2 3 4\n");
+    const std::string command =
+        "\"" VIEWER "\" " + folder.File("square.obj") + " --output " + folder.File("square.png");
+    for (auto _ : state)
+        if (std::system(command.c_str()))
+            state.SkipWithError("the viewer failed");
+}
+BENCHMARK(PaintTheFirstPicture)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 } // namespace
