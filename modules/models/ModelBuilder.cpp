@@ -134,7 +134,8 @@ void ModelBuilder::AddObject(uint32_t place, e3_NODE* node)
         record.color = light->color * light->multiplier;
         record.innerCone = light->innerCone;
         record.outerCone = light->outerCone;
-        AddView(place, GetFrame(light->position, light->direction, {0, 1, 0})).light =
+        const POINT3D direction = light->type == LIGHT_POINT ? record.direction : light->direction;
+        AddView(place, GetFrame(light->position, direction, {0, 1, 0})).light =
             uint32_t(lights.size());
         lights.push_back(record);
     }

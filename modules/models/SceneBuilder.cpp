@@ -1,6 +1,7 @@
 #include "SceneBuilder.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <string>
 
@@ -171,6 +172,10 @@ bool SceneBuilder::Build()
         return false;
     std::vector<e3_NODE*> nodes;
     for (const MODELNODE& from : model.nodes) {
+        if (nodes.empty() && !NeedsTop()) {
+            nodes.push_back(&scene);
+            continue;
+        }
         e3_NODE* const parent = from.parent == MODEL_NONE ? &scene : nodes[from.parent];
         e3_NODE* const node = parent->CreateChild(0, nullptr, nullptr);
         if (!node)
@@ -188,6 +193,26 @@ bool SceneBuilder::Build()
             nodes[i]->parent->RemoveChild(nodes[i]);
     }
     return true;
+}
+
+// Exported files have a top node that turns the axes and is named after the file. The scene that
+// was saved had none.
+bool SceneBuilder::NeedsTop() const
+{
+    constexpr double EQUAL = 1e-6;
+    const MODELNODE& top = model.nodes[0];
+    const bool isExported = top.name.ends_with(".glb") || top.name.ends_with(".dae");
+    const bool isEmpty = top.mesh == MODEL_NONE && top.camera == MODEL_NONE &&
+                         top.light == MODEL_NONE && top.matrix.IsIdentity(EQUAL);
+    const bool hasUnit = scene.unitScale <= 0 || scene.unitScale == model.unit;
+    const auto isTop = [](const auto& part) { return part.node == 0; }; // of a bone or of tracks
+    return !isExported || !isEmpty || !hasUnit ||
+           std::ranges::any_of(
+               model.meshes,
+               [&](const MODELMESH& mesh) { return std::ranges::any_of(mesh.bones, isTop); }) ||
+           std::ranges::any_of(model.clips, [&](const MODELCLIP& clip) {
+               return std::ranges::any_of(clip.tracks, isTop);
+           });
 }
 
 // A scene that has a unit keeps it.
@@ -209,7 +234,9 @@ float SceneBuilder::SetUnit(e3_NODE* top)
 void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
 {
     std::set<std::string_view> names;
-    std::vector<e3_GENERIC*> moving{nodes[0]};
+    std::vector<e3_GENERIC*> moving;
+    std::ranges::copy_if(nodes, std::back_inserter(moving),
+                         [&](const e3_NODE* node) { return node->parent == &scene; });
     const size_t blendStep = GetBlendStep(model);
     for (const MODELCLIP& from : model.clips) {
         // Clips without a name of their own would mix their keys.

@@ -16,6 +16,7 @@ public:
     bool Build();
 
 private:
+    bool NeedsTop() const;
     float SetUnit(e3_NODE* top); // by how much it has scaled the top node
     void AddClips(const std::vector<e3_NODE*>& nodes, float topScale);
     e3_NODE* GetBone(e3_NODE* node, const MATRIX3D& rest);

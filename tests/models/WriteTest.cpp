@@ -111,6 +111,34 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
     }
 }
 
+TEST_P(WrittenModel, StaysAsDeepAsItWas)
+{
+    const auto getLevels = [&] {
+        int most = 0;
+        for (const e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
+            int levels = 0;
+            for (; node != scene; node = node->parent)
+                ++levels;
+            most = std::max(most, levels);
+        }
+        return most;
+    };
+    for (const char* const file :
+         {"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", "glTF2/simple_skin/simple_skin.gltf",
+          "Collada/box_nested_animation.dae", "OBJ/spider.obj"}) {
+        SCOPED_TRACE(file);
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load("/usr/share/assimp/models/" + std::string(file)));
+        const e3_PTR<LIGHT3D> light(new LIGHT3D(scene));
+        light->type = LIGHT_POINT;
+        scene->CreateChild(0, nullptr, nullptr)->SetObject(light);
+        const int levels = getLevels();
+        for (int i = 0; i < 3; ++i)
+            PassThroughFile();
+        EXPECT_LE(getLevels(), levels);
+    }
+}
+
 TEST_P(WrittenModel, KeepsItsHighlights)
 {
     const auto get = [&] {
