@@ -283,6 +283,37 @@ TEST_F(PartList, BoundsAreThoseOfThePartsInTheWorld)
     check("a branch that left");
 }
 
+TEST_F(PartList, TheFirstFrameKnowsWhatModifiersMake)
+{
+    const auto frame = [this] {
+        scene->Render(viewport, nullptr, nullptr, nullptr, SCENE_RENDER_FORCE);
+        return std::tuple(viewport->lens->nearDistance, viewport->lens->farDistance, scene->bounds);
+    };
+    const auto check = [&](const char* change) {
+        const auto first = frame();
+        EXPECT_EQ(frame(), first) << change;
+        scene->partList->Clear();
+        EXPECT_EQ(frame(), first) << change;
+    };
+    e3_NODE* const node = Add(scene.get(), 1);
+    e3_NODE* const bone = scene->CreateChild(e3_FLAG_NOTINBOUNDS, nullptr, "e3_bone");
+    const MATRIX3D rest, moved = Matrix(9);
+    bone->SetRestMatrix(&rest);
+    ASSERT_TRUE(node->AddModifier("e3_skin"));
+    auto* const skin = static_cast<e3_SKIN*>(node->object.get());
+    skin->AddVertexWeight(0, bone, 1);
+    skin->Fix();
+    check("a skin");
+    bone->SetMatrix(&moved, false);
+    check("a moved bone");
+    scene->RemoveChild(bone);
+    check("a bone that has ended");
+    e3_ZOOM zoom;
+    scene->Zoom(viewport, &zoom);
+    ASSERT_TRUE(node->AddModifier("e3_subd"));
+    check("a subdivision");
+}
+
 TEST_F(PartList, ForgetsNodesThatEndWhileItIsOutOfDate)
 {
     e3_NODE* const node = Add(scene.get(), 1);

@@ -69,7 +69,7 @@ int e3_SKIN::OnNotify(e3_REFSOURCE* notifier, uint32_t message, e3_WORD paramete
             numbers.erase(found);
         }
         weightColors.clear();
-        cacheflags &= ~e3_CACHE_EVALUATEDMESH;
+        Spoil();
         return 1;
     case e3_MSG_QUERYREMOVE:
         if (!isBone())

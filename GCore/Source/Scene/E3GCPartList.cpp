@@ -6,6 +6,7 @@
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRayGeometry.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
@@ -273,13 +274,18 @@ void e3_PARTLIST::SetObject(int i, const TreeLevel& level)
 BOX3D e3_PARTLIST::GetBox(const PLACE& place, const MATRIX3D* matrix) const
 {
     BOX3D own, box;
-    if (IsWhole(place.node)) {
-        place.node->GetBoundingBox(&own, ParentMatrix(place), nullptr,
-                                   e3_FILTER_RENDERABLES | e3_FILTER_BONES | e3_FILTER_HIDDEN);
+    e3_NODE* const node = place.node; // who is asked may take it away
+    if (IsWhole(node)) {
+        node->GetBoundingBox(&own, ParentMatrix(place), nullptr,
+                             e3_FILTER_RENDERABLES | e3_FILTER_BONES | e3_FILTER_HIDDEN);
         return own;
     }
-    if (place.node->object && !IsIn(place.node, e3_TYPE_SPRITE) &&
-        place.node->object->GetBoundingBox(&own, nullptr, nullptr))
+    if (IsIn(node, e3_TYPE_MODIFIER) && !(node->flags & e3_FLAG_HIDDEN)) {
+        // Its box may change when the mesh is made, which the frame must know before.
+        const e3_PTR<e3_MESH> made(node->object->EvaluateMesh(e3_CLONE_SELF, nullptr));
+    }
+    if (node->object && !IsIn(node, e3_TYPE_SPRITE) &&
+        node->object->GetBoundingBox(&own, nullptr, nullptr))
         AddBox(box, own, matrix);
     return box;
 }
