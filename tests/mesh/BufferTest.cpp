@@ -78,6 +78,17 @@ TEST(Buffer, ComparesFloatsByTheirExtent)
     EXPECT_FALSE(Points(0)->Compare(moved));
 }
 
+TEST(Buffer, TakesNoDamagedFloatsForHealthyOnes)
+{
+    for (const float broken : {NAN, INFINITY, -INFINITY})
+        for (const int point : {0, 1}) {
+            const auto damaged = Points(0);
+            static_cast<POINT3D*>(damaged->data)[point].x = broken;
+            EXPECT_FALSE(Points(0)->Compare(damaged)) << broken << " at " << point;
+            EXPECT_FALSE(damaged->Compare(Points(0).get())) << broken << " at " << point;
+        }
+}
+
 TEST(Buffer, ComparesWordsAndKinds)
 {
     const auto words = Buffer(4, 0, 3);

@@ -30,7 +30,7 @@ bool AreClose(const float* a, const float* b, size_t count, size_t stride)
     const float extent = high - low;
     const float tolerance = extent > 1 ? TOLERANCE * extent : TOLERANCE;
     for (size_t i = 0; i < count; ++i)
-        if (std::abs(a[i * stride] - b[i * stride]) > tolerance)
+        if (!(std::abs(a[i * stride] - b[i * stride]) < tolerance)) // nor is it what isn't a number
             return false;
     return true;
 }
