@@ -86,6 +86,18 @@ TEST_F(Textures, AreFoundInTheFoldersOfTheSettings)
     EXPECT_TRUE(scene->LoadTexture(second, 0, &context));
 }
 
+TEST_F(Textures, AreSoughtBeyondDamagedFiles)
+{
+    TestContext context;
+    const std::string whole = folder.Read("maps/steel.png");
+    folder.Write("steel.png", whole.substr(0, 20));
+    Name(first, 0, L"steel.png");
+    EXPECT_FALSE(scene->LoadTexture(first, 0, &context));
+    context.settings["Textures\\0"] = (folder.path / "maps").wstring();
+    EXPECT_TRUE(scene->LoadTexture(first, 0, &context));
+    EXPECT_NE(first->maps[0].picture, nullptr);
+}
+
 TEST_F(Textures, MayBeReplacedByThemselves)
 {
     scene->ReplaceTexture(first, L"wood.png", 0);

@@ -117,7 +117,7 @@ bool TSCENE3D::_LoadTexture(MATERIAL3D* material, TPicture** picture, const wcha
 {
     const uint32_t flags = CheckFlags(*this, material) | (listOnly ? uint32_t(SEARCH_LISTONLY) : 0);
     const auto tries = [&](const std::wstring& path) {
-        return GetPicture(picture, path.c_str(), nullptr, context, flags) != 0;
+        return GetPicture(picture, path.c_str(), nullptr, context, flags) == 1; // 2: it is damaged
     };
     const std::wstring folder = FolderOf(fileName), base = WithoutFolder(name);
     const bool isAbsolute = e3IsAbsolutePath(name) == E3_PATH_ABSOLUTE;
