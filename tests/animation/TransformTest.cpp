@@ -195,6 +195,49 @@ TEST_F(Transforms, RotateKeysOfEveryForm)
     }
 }
 
+TEST_F(Transforms, StayWhereTheyAreWithoutTheParent)
+{
+    const ANGLEAXIS turns[] = {{{1, 2, 3}, 0.5f}, {{-2, 1, 0}, 0.9f}, {{0, 1, 1}, 0.2f}};
+    const QUAT wholes[] = {QUAT(turns[0]), QUAT(turns[1]), QUAT(turns[2])};
+    MATRIX3D parent;
+    parent.SetRotate(ANGLES);
+    parent.Scale({-2, -2, -2});
+    parent.Offset({10, 20, 30});
+    const POINT3D pivot(1, 2, 3);
+    move->SetPivotPoint(&pivot);
+    const auto check = [&](const char* keys) {
+        const auto clone = static_cast<TKeyNode*>(move)->CloneWithoutParent(parent);
+        EXPECT_EQ(clone->activeRange->mainRange, move->activeRange->mainRange);
+        for (const float time : {0.f, 0.5f, 1.f, 1.7f, 2.f}) {
+            MATRIX3D expected[2], found[2];
+            move->GetTransform(time, &expected[0], &expected[1], nullptr);
+            clone->GetTransform(time, &found[0], &found[1], nullptr);
+            for (const int which : {0, 1}) {
+                expected[which].Transform(parent);
+                EXPECT_TRUE(found[which].Equal(expected[which], 2e-3)) << keys << " at " << time;
+            }
+        }
+    };
+    for (const int time : {0, 1, 2})
+        AddPosition(time, {float(time * time), 1, 0});
+    check("places");
+    AddScale(0, 1);
+    AddScale(2, 3);
+    for (int form = 0; form < 2; ++form) {
+        for (const int time : {0, 1, 2})
+            form ? AddRotation(time)->SetQuaternion(&wholes[time])
+                 : AddRotation(time)->SetAngleAxis(&turns[time]);
+        check(form ? "quaternions" : "turns");
+    }
+    while (move->DeleteKey(KEYTYPE_ROTATION, 0, nullptr)) {
+    }
+    AddRotation(0)->SetEulerAngles(&ANGLES);
+    check("angles");
+    while (move->DeleteKey(KEYTYPE_POSITION, 0, nullptr)) {
+    }
+    check("no places");
+}
+
 // A turn of more than half a circle must not take the short way afterwards.
 TEST_F(Transforms, BecomeEulerAnglesThatFollowTheirTurns)
 {

@@ -165,6 +165,33 @@ TEST_F(Export, KeepsThePlaceOfNodesWithoutTheirParents)
     EXPECT_EQ(box.min.x, 9 + 1 - std::sin(1.f)) << "of all again";
 }
 
+TEST_F(Export, KeepsTheWayOfNodesWithoutTheirParents)
+{
+    auto* const control = static_cast<e3_CONTROL*>(child->AddController(e3_PROP_TRANSFORM));
+    other->AddController(e3Share<e3_BASECONTROL>(control).release());
+    for (const int time : {0, 1}) {
+        const POINT3D place(0, 5 + time, 0);
+        static_cast<TPosKey*>(control->AddPositionKey(time, nullptr))->SetPosition(&place);
+    }
+    child->flags |= e3_FLAG_ZOOM;
+    const STATE before(*scene);
+    write = [&](e3_STREAM* stream, TSCENE3D*, e3_CONTEXT*) {
+        MATRIX3D place;
+        auto* const seen = static_cast<e3_CONTROL*>(child->GetController(e3_PROP_TRANSFORM));
+        EXPECT_TRUE(seen->GetWorldTM(child, 1, &place, nullptr));
+        EXPECT_EQ(POINT3D(place.PointTransform(POINT3D())), POINT3D(10, 6, 0));
+        return stream->WriteLnA("new");
+    };
+    EXPECT_TRUE(Save(SAVE_MARKED));
+    EXPECT_TRUE(STATE(*scene) == before);
+    EXPECT_EQ(child->GetController(e3_PROP_TRANSFORM), control);
+    EXPECT_EQ(control->attachments, 2u);
+    EXPECT_EQ(control->activeRange->mainRange->uses, 1u);
+    POINT3D place;
+    control->GetTrackValue(KEYTYPE_POSITION, 1, &place, nullptr);
+    EXPECT_EQ(place, POINT3D(0, 6, 0));
+}
+
 TEST_F(Export, LeavesSceneAndOldFileWhateverFails)
 {
     context.settings = {{"tm\\enable", L"1"},

@@ -140,12 +140,18 @@ public:
 
     TTrack* GetTrack(KEYTYPE type, e3_RANGE* range);
 
+    // A controller that moves a node as this one does below a parent with that matrix. Nobody hears
+    // of it. Where the node turns and the parent scales unevenly, keys can't say it exactly.
+    e3_PTR<TKeyNode> CloneWithoutParent(const MATRIX3D& parent);
+
 private:
     static constexpr RANGECHUNKS RANGES{0x1001, 0x1002, 0x1002};
 
     e3_KEY* AddKey(KEYTYPE type, float time);
     TTrack* NewTrack(KEYTYPE type, e3_RANGE* range); // in place of the range's present one
     bool _GetTransform(float time, MATRIX3D& own, MATRIX3D& forChildren);
+    template<class KEY> void CopyKeys(KEYTYPE type, TTrack* from);      // into the active range
+    void LeaveParent(const MATRIX3D& parent, const AFFINEPARTS& parts); // in the active range
 
     void Move(float time, const POINT3D& way, bool isForAll);
     void Scale(float time, const POINT3D& factors, bool isForAll);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <numbers>
 #include <utility>
 #include <vector>
@@ -163,6 +164,64 @@ void TKeyNode::RotateAt(float time, const QUAT& rotation)
     if (isNew)
         key->SetEulerAngles(&angles);
     Turn(key, rotation);
+}
+
+// --- Without the parent
+
+template<class KEY> void TKeyNode::CopyKeys(KEYTYPE type, TTrack* from)
+{
+    if (!from || !from->count)
+        return;
+    TTrack* const track = NewTrack(type, activeRange);
+    if (!track)
+        throw std::bad_alloc();
+    track->flags = from->flags;
+    for (const KEY* key : e3Each<KEY>(from))
+        track->TakeKey(new KEY(*key));
+}
+
+// Transform alone moves all places the same way, and of angles and axes it turns the first only.
+void TKeyNode::LeaveParent(const MATRIX3D& parent, const AFFINEPARTS& parts)
+{
+    float start, end;
+    if (!GetTimeRange(start, end, nullptr))
+        return;
+    for (TPosKey* key : e3Each<TPosKey>(GetTrack(KEYTYPE_POSITION, nullptr)))
+        key->position = POINT3D(parent.PointTransform(key->position)) - parts.t;
+    MATRIX3D rotation;
+    rotation.SetRotate(parts.q);
+    for (int i = 1; i < GetKeysCount(KEYTYPE_ROTATION, nullptr); ++i) {
+        auto* const key = static_cast<TRotKey*>(GetKey(KEYTYPE_ROTATION, i, nullptr));
+        const ANGLEAXIS& turn = key->Turn();
+        key->SetTurn(ANGLEAXIS(POINT3D(rotation.PointTransform(turn.axis)), turn.angle));
+    }
+    Transform(start, parts, TRANSFORMMODE_ALLKEYS, nullptr);
+}
+
+e3_PTR<TKeyNode> TKeyNode::CloneWithoutParent(const MATRIX3D& parent)
+{
+    AFFINEPARTS parts;
+    parent.AffineDecompose(parts);
+    parts.k = parts.k * parts.f;
+    e3_PTR<TKeyNode> clone(new TKeyNode);
+    clone->flags = flags;
+    clone->pivot = pivot;
+    clone->hasLocalMatrix = hasLocalMatrix;
+    clone->localMatrix = localMatrix;
+    if (hasLocalMatrix)
+        clone->localMatrix.Transform(parent);
+    for (e3_RANGE* range : e3Each<e3_RANGE>(ranges)) {
+        clone->activeRange = clone->AddRange(range->mainRange);
+        if (!clone->activeRange)
+            throw std::bad_alloc();
+        clone->CopyKeys<TPosKey>(KEYTYPE_POSITION, GetTrack(KEYTYPE_POSITION, range));
+        clone->CopyKeys<TRotKey>(KEYTYPE_ROTATION, GetTrack(KEYTYPE_ROTATION, range));
+        clone->CopyKeys<TScaleKey>(KEYTYPE_SCALE, GetTrack(KEYTYPE_SCALE, range));
+        clone->LeaveParent(parent, parts);
+    }
+    clone->activeRange = activeRange ? clone->GetRange(activeRange->mainRange) : nullptr;
+    clone->scene = scene;
+    return clone;
 }
 
 // --- Editable rotations

@@ -1,6 +1,7 @@
 // The scene, or a part of it, as a file of any format. The format's module reads the scene itself,
 // so the scene is changed into what the module shall see. Each change is an object that undoes it,
 // whatever happens on the way.
+#include "Animation/E3GCKFtm.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -125,12 +126,17 @@ private:
 
         e3_NODE* node;
         e3_NODE *parent, *next, *previous, *firstChild, *lastChild;
-        bool isMoved = false;             // into the scene itself
-        std::unique_ptr<MATRIX3D> matrix; // of a moved node: the local one that isn't in use
+        bool isMoved = false; // into the scene itself
+
+        // Of a moved node: those that aren't in use.
+        std::unique_ptr<MATRIX3D> matrix;
+        e3_PTR<e3_BASECONTROL> controller; // null when it needs no other one
     };
 
     void Mark(uint32_t choice);
     static void DropOtherChildren(e3_NODE* parent);
+    static void PrepareMove(NODESAVE& save);
+    static void ExchangePlace(NODESAVE& save);
     void MoveToRoot(NODESAVE& save);
     void OnChanged();
 
@@ -162,11 +168,9 @@ PARTIALSCENE::PARTIALSCENE(TSCENE3D& scene, uint32_t choice) : PARTIALSCENE(scen
     const auto losesParent = [&](const NODESAVE& save) {
         return save.parent && isMarked(save.node) && !isMarked(save.parent);
     };
-    for (NODESAVE& save : saves) {
-        MATRIX3D world;
-        if (losesParent(save) && save.node->GetWorldMatrix(&world, 0) && !world.IsIdentity(0))
-            save.matrix = std::make_unique<MATRIX3D>(world);
-    }
+    for (NODESAVE& save : saves)
+        if (losesParent(save))
+            PrepareMove(save);
     scene.nodeList->DeleteAll();
     for (const NODESAVE& save : saves) {
         DropOtherChildren(save.node);
@@ -196,7 +200,7 @@ PARTIALSCENE::~PARTIALSCENE()
         node->firstChild = save.firstChild;
         node->lastChild = save.lastChild;
         if (save.isMoved)
-            node->localMatrix = std::move(save.matrix);
+            ExchangePlace(save);
         node->flags &= ~e3_FLAG_MARK;
         if (node != &scene)
             scene.nodeList->Insert(node);
@@ -240,10 +244,35 @@ void PARTIALSCENE::DropOtherChildren(e3_NODE* parent)
     parent->lastChild = last;
 }
 
+// The parent stays where it is now, also when it moves itself.
+void PARTIALSCENE::PrepareMove(NODESAVE& save)
+{
+    MATRIX3D matrix;
+    if (save.node->GetWorldMatrix(&matrix, 0) && !matrix.IsIdentity(0))
+        save.matrix = std::make_unique<MATRIX3D>(matrix);
+    auto* const controller = dynamic_cast<TKeyNode*>(save.node->GetController(e3_PROP_TRANSFORM));
+    if (controller && save.parent->GetWorldMatrix(&matrix, 0) && !matrix.IsIdentity(0))
+        save.controller = controller->CloneWithoutParent(matrix);
+}
+
+void PARTIALSCENE::ExchangePlace(NODESAVE& save)
+{
+    std::swap(save.node->localMatrix, save.matrix);
+    e3_BASECONTROL* const present =
+        save.controller ? save.node->GetController(e3_PROP_TRANSFORM) : nullptr;
+    if (!present)
+        return;
+    e3_COLLECTION* const all = save.node->controllers;
+    --present->attachments;
+    ++save.controller->attachments;
+    all->items[all->IndexOf(present)] = save.controller.release();
+    save.controller = e3Take(present);
+}
+
 void PARTIALSCENE::MoveToRoot(NODESAVE& save)
 {
     e3_NODE* const node = save.node;
-    std::swap(node->localMatrix, save.matrix);
+    ExchangePlace(save);
     save.isMoved = true;
     node->parent = &scene;
     node->previous = nullptr;
