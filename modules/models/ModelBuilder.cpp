@@ -41,13 +41,13 @@ POINT3D GetPivot(e3_NODE& node)
 
 } // namespace
 
-ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, bool moves,
-                           e3_CONTEXT* context)
-    : scene(scene), embedsPictures(embedsPictures), moves(moves), context(context)
+ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream,
+                           std::list<e3_REPLACEMENT>* pictureFiles, bool moves, e3_CONTEXT* context)
+    : scene(scene), embedsPictures(!pictureFiles), moves(moves), context(context)
 {
     model.unit = scene.unitScale;
     if (!embedsPictures)
-        SavePictures(stream);
+        SavePictures(stream, pictureFiles);
     WalkTree(&scene, [&](e3_NODE* node) { return AddNode(node); });
     if (moves)
         AddClips();
@@ -395,7 +395,7 @@ std::vector<char> ModelBuilder::Encode(TPicture* picture)
     return bytes;
 }
 
-void ModelBuilder::SavePictures(e3_STREAM* stream)
+void ModelBuilder::SavePictures(e3_STREAM* stream, std::list<e3_REPLACEMENT>* files)
 {
     const e3_PTR<e3_COLLECTION> list(scene.GetPicturesList(nullptr, 0));
     const e3_PTR<e3_CONTEXT> own(context ? nullptr : api->CreateContext(0, 0));
@@ -404,6 +404,7 @@ void ModelBuilder::SavePictures(e3_STREAM* stream)
     request.arena = arena;
     request.format = IID_FT_PNG; // keeps the alpha channel
     request.flags = SPF_WIDE;
+    request.waiting = files;
     if (list)
         scene.StdSavePictures2(&request, context ? context : own.get(), stream, nullptr, 0);
 }

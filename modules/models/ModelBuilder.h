@@ -2,6 +2,7 @@
 // object's.
 #pragma once
 
+#include <list>
 #include <map>
 #include <memory>
 #include <vector>
@@ -13,10 +14,11 @@
 class ModelBuilder
 {
 public:
-    // Pictures are embedded, or become files beside that of the stream. A model that doesn't move
-    // leaves as it stands now. The context may be null.
-    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, bool embedsPictures, bool moves,
-                 e3_CONTEXT* context);
+    // Pictures become files beside that of the stream, which wait in the list to be committed.
+    // Without a list they are embedded. A model that doesn't move leaves as it stands now. The
+    // context may be null.
+    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, std::list<e3_REPLACEMENT>* pictureFiles,
+                 bool moves, e3_CONTEXT* context);
 
     MODEL& GetModel() { return model; }
 
@@ -47,7 +49,7 @@ private:
     uint32_t GetMaterial(e3_MATERIAL* material);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
-    void SavePictures(e3_STREAM* stream);
+    void SavePictures(e3_STREAM* stream, std::list<e3_REPLACEMENT>* files);
 
     template<class Kept> const Kept& Keep(Kept&& value)
     {

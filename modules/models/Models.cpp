@@ -1,6 +1,7 @@
 // Formats of 3D models, over Assimp in a program of its own.
 #include <algorithm>
 #include <filesystem>
+#include <list>
 #include <string>
 #include <utility>
 #include <vector>
@@ -135,10 +136,11 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         return false;
     };
     CONVERTER converter;
+    std::list<e3_REPLACEMENT> pictures;
     {
         const std::wstring_view type = format.extensions;
         const bool embedsPictures = type == L"glb", moves = type == L"glb" || type == L"dae";
-        ModelBuilder builder(*scene, stream, embedsPictures, moves, context);
+        ModelBuilder builder(*scene, stream, embedsPictures ? nullptr : &pictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
         if (!writer.Finish())
@@ -157,7 +159,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
             return fail("a part of it has no place");
     if (!WriteAll(stream, files.files[0].bytes))
         return fail("the disk is full");
-    return std::all_of(parts.begin(), parts.end(), [](auto& part) { return part->Commit(); }) ||
+    return (std::ranges::all_of(parts, [](auto& part) { return part->Commit(); }) &&
+            std::ranges::all_of(pictures, &e3_REPLACEMENT::Commit)) ||
            fail("a part of it has no place");
 }
 

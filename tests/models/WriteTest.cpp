@@ -297,6 +297,26 @@ TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
     EXPECT_NEAR((moved.max - before.max - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
 }
 
+// Nothing is left to convert, but the textures could still be written.
+TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFails)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    const std::string name = std::string("model.") + GetParam().ending;
+    const e3_GUID& format = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr)->e3_type;
+    ASSERT_TRUE(scene->SaveA(folder.File(name).c_str(), &format, &context, SAVE_ALL));
+    std::vector<std::string> files;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path))
+        folder.Write(files.emplace_back(entry.path().filename()), "old");
+    while (scene->firstChild)
+        scene->RemoveChild(scene->firstChild);
+    EXPECT_FALSE(scene->SaveA(folder.File(name).c_str(), &format, &context, SAVE_ALL));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"there are no faces")));
+    for (const std::string& file : files)
+        EXPECT_TRUE(folder.Read(file) == "old") << file;
+    const std::filesystem::directory_iterator now(folder.path);
+    EXPECT_EQ(size_t(std::distance(begin(now), end(now))), files.size());
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.

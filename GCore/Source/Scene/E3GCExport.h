@@ -2,6 +2,8 @@
 // wants as files, and the list of files that a model uses. Modules fill and read them too.
 #pragma once
 
+#include <list>
+
 #include "E3Types.h"
 #include "Foundation/E3GCGuid.h"
 #include "Graph/E3GCInterface.h"
@@ -9,6 +11,7 @@
 class e3_MEM;
 class e3_NODE;
 class e3_PICTURE;
+class e3_REPLACEMENT;
 class e3_SCENE;
 class e3_VIEWPORT;
 class TPicture;
@@ -135,6 +138,9 @@ struct e3_SAVE_PICTURES {
     uint32_t flags = 0;
     int maxSize = 0;                       // 0: no limit
     const wchar_t* altExtension = nullptr; // in place of the format's own
+
+    // Where it is given, the written files wait here. Older ones stay until each is committed.
+    std::list<e3_REPLACEMENT>* waiting = nullptr;
 };
 
 int GetPowSize(int n, int max); // the smallest power of two that is not below n, at most max

@@ -145,6 +145,7 @@ private:
     bool IsFree(const std::wstring& path, const TPicture* picture);
     void WriteAll();
     void Write(const e3_SAVED_PICTURE& record);
+    bool WriteTo(const wchar_t* path, const e3_SAVED_PICTURE& record);
     const wchar_t* Keep(const std::wstring& text) { return request.arena->NewStrW(text.c_str()); }
 
     e3_SAVE_PICTURES& request;
@@ -330,23 +331,31 @@ void PICTURESAVER::WriteAll()
             Write(*record);
 }
 
-// The encoded bytes that the picture came from are better than the picture encoded again.
 void PICTURESAVER::Write(const e3_SAVED_PICTURE& record)
 {
+    context->SetStatusText(0, L"Saving: %s", record.path.wide);
+    if (!request.waiting) {
+        WriteTo(record.path.wide, record);
+        return;
+    }
+    const e3_REPLACEMENT& file = request.waiting->emplace_back(e3Narrow(record.path.wide));
+    if (!WriteTo(e3Wide(file.GetPath().c_str()).c_str(), record))
+        request.waiting->pop_back();
+}
+
+// The encoded bytes that the picture came from are better than the picture encoded again.
+bool PICTURESAVER::WriteTo(const wchar_t* path, const e3_SAVED_PICTURE& record)
+{
     auto* const picture = static_cast<TPicture*>(record.picture);
-    const wchar_t* const path = record.path.wide;
     const auto fit = [this](int size) {
         if (request.flags & SPF_POW2)
             size = GetPowSize(size, LARGESTSIZE);
         return request.maxSize > 0 ? std::min(size, request.maxSize) : size;
     };
-    context->SetStatusText(0, L"Saving: %s", path);
     const int width = fit(picture->width), height = fit(picture->height);
     if (width != picture->width || height != picture->height) {
         const e3_PTR<TPicture> resized(picture->Rescale(width, height, 1, nullptr));
-        if (resized)
-            resized->SaveW(path, &record.format, context, request.quality);
-        return;
+        return resized && resized->SaveW(path, &record.format, context, request.quality);
     }
     if (picture->source && record.format == picture->format) {
         const e3_PTR<E3_FILESTREAM> file(
@@ -354,11 +363,11 @@ void PICTURESAVER::Write(const e3_SAVED_PICTURE& record)
         if (!file->GetStatus() &&
             picture->source->CopyTo(file.get(), 0, -1) == picture->source->GetSize() &&
             file->Commit())
-            return;
+            return true;
     }
     const bool isJpeg = record.format == IID_FT_JPG && picture->format == IID_FT_JPG;
-    if (!isJpeg || !e3CopyFile(picture->sourceName.GetBuffer(), path))
-        picture->SaveW(path, &record.format, context, request.quality);
+    return (isJpeg && e3CopyFile(picture->sourceName.GetBuffer(), path)) ||
+           picture->SaveW(path, &record.format, context, request.quality);
 }
 
 // --- What modules read
