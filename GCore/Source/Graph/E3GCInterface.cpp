@@ -1,11 +1,11 @@
 #include "Graph/E3GCInterface.h"
 
-#include <algorithm>
-#include <memory>
+#include <cstddef>
+#include <memory_resource>
 #include <strings.h>
-#include <unordered_map>
 #include <utility>
-#include <vector>
+
+#include "common/ChangingList.h"
 
 void e3_LINKBASE::Follow(e3_interface* newObject)
 {
@@ -68,70 +68,9 @@ bool e3_REFTARGET::IsTypeOf(const char* name)
 
 int e3_REFTARGET::OnNotify(e3_REFSOURCE*, uint32_t, e3_WORD) { return 0; }
 
-// Plain pointers in the order of their registration. A million nodes may listen to the one object
-// that they show, so a long list has an index, and what leaves it is only marked at first.
-class e3_REFSOURCE::LISTENERS
+// A million nodes may listen to the one object that they show.
+class e3_REFSOURCE::LISTENERS : public ChangingList<e3_REFTARGET*>
 {
-public:
-    bool IsEmpty() const { return items.size() == gaps; }
-
-    bool Has(e3_REFTARGET* listener) const
-    {
-        return index ? index->count(listener)
-                     : std::find(items.begin(), items.end(), listener) != items.end();
-    }
-
-    void Add(e3_REFTARGET* listener)
-    {
-        items.push_back(listener);
-        if (index)
-            index->emplace(listener, items.size() - 1);
-        else if (items.size() > LONG)
-            MakeIndex();
-    }
-
-    void Remove(e3_REFTARGET* listener)
-    {
-        if (!index) {
-            items.erase(std::remove(items.begin(), items.end(), listener), items.end());
-        } else if (const auto found = index->find(listener); found != index->end()) {
-            items[found->second] = nullptr;
-            index->erase(found);
-            if (++gaps > items.size() / 2)
-                MakeIndex();
-        }
-    }
-
-    // Each with a reference.
-    std::vector<e3_REFTARGET*> Hold() const
-    {
-        std::vector<e3_REFTARGET*> held;
-        held.reserve(items.size());
-        for (e3_REFTARGET* listener : items) {
-            if (!listener)
-                continue;
-            listener->AddRef();
-            held.push_back(listener);
-        }
-        return held;
-    }
-
-private:
-    using INDEX = std::unordered_map<e3_REFTARGET*, size_t>;
-    static constexpr size_t LONG = 64;
-
-    void MakeIndex()
-    {
-        items.erase(std::remove(items.begin(), items.end(), nullptr), items.end());
-        gaps = 0;
-        index = std::make_unique<INDEX>();
-        for (size_t i = 0; i < items.size(); ++i)
-            index->emplace(items[i], i);
-    }
-
-    std::vector<e3_REFTARGET*> items; // null where one has left a long list
-    std::unique_ptr<INDEX> index;     // of a long list
-    size_t gaps = 0;
 };
 
 e3_REFSOURCE::~e3_REFSOURCE()
@@ -170,11 +109,19 @@ bool e3_REFSOURCE::RemoveRefTarget(e3_REFTARGET* listener)
 }
 
 // Goes through the listeners as they are now, and keeps them alive until all have been told.
+// Objects tell of their end, too, so a few listeners need no memory.
 bool e3_REFSOURCE::Notify(uint32_t message, e3_WORD parameter)
 {
     if (!listeners)
         return false;
-    const std::vector<e3_REFTARGET*> told = listeners->Hold();
+    std::byte room[256];
+    std::pmr::monotonic_buffer_resource pool(room, sizeof room);
+    std::pmr::vector<e3_REFTARGET*> told(&pool);
+    told.reserve(listeners->Size());
+    for (e3_REFTARGET* listener : listeners->Forwards()) {
+        listener->AddRef();
+        told.push_back(listener);
+    }
     AddRef();
     for (e3_REFTARGET* listener : told)
         if (listener->OnNotify(this, message, parameter) & e3_NOTIFY_REMOVEME)

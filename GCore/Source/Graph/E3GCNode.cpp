@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <memory_resource>
+#include <new>
 #include <unordered_set>
 
 #include "Animation/E3GCControl.h"
@@ -30,12 +32,18 @@ e3_NODE::e3_NODE(e3_SCENE* owner)
 // What belongs to a scene points at it until here: its tree has gone by now.
 //
 // Every node below goes with its parent unless somebody else holds it. Branches are taken apart
-// here, since a release that destroyed a whole branch would need a stack as deep as the tree.
+// here, since a release that destroyed a whole branch would need a stack as deep as the tree. When
+// there is no memory for a long way down, the destructor of a node below goes on from there.
 e3_NODE::~e3_NODE()
 {
     EndLinks();
     e3_NODE::SetObject(nullptr);
-    std::vector<e3_NODE*> path{this};
+    constexpr size_t ROOM = 64;
+    alignas(e3_NODE*) std::byte room[ROOM * sizeof(e3_NODE*)];
+    std::pmr::monotonic_buffer_resource pool(room, sizeof room);
+    std::pmr::vector<e3_NODE*> path(&pool);
+    path.reserve(ROOM);
+    path.push_back(this);
     while (!path.empty()) {
         e3_NODE* node = path.back();
         if (e3_NODE* child = node->firstChild) {
@@ -43,10 +51,13 @@ e3_NODE::~e3_NODE()
             node->RemoveChild(child);
             if (child->refcount == 1) {
                 child->SetObject(nullptr);
-                path.push_back(child);
-            } else {
-                child->Release();
+                try {
+                    path.push_back(child);
+                    continue;
+                } catch (const std::bad_alloc&) {
+                }
             }
+            child->Release();
         } else {
             path.pop_back();
             if (node != this)
@@ -166,6 +177,8 @@ bool e3_NODE::RemoveChild(e3_NODE* child)
             RemoveFromLists(child);
     } catch (...) { // for want of memory; so the child stays
         before = after = child;
+        if (scene)
+            scene->partList->Clear();
         throw;
     }
     const e3_PTR<e3_NODE> held(child); // the parent's reference
@@ -220,32 +233,47 @@ int e3_NODE::FindInList() const
                                           : list->IndexOf(const_cast<e3_NODE*>(this)); // reordered
 }
 
+// Follows the links alone, so nobody may change the branch meanwhile.
+template<class Visit> static void VisitBranch(e3_NODE* branch, Visit visit)
+{
+    for (e3_NODE* node = branch; node;) {
+        visit(node);
+        if (node->firstChild) {
+            node = node->firstChild;
+            continue;
+        }
+        while (node != branch && !node->next)
+            node = node->parent;
+        node = node == branch ? nullptr : node->next;
+    }
+}
+
 // The nodes of a branch mostly stand one behind the other. What stands between them moves up, and
 // then the rest of the list closes the gap.
 void e3_NODE::RemoveFromLists(e3_NODE* branch)
 {
     e3_COLLECTION* const list = branch->scene ? branch->scene->nodeList : nullptr;
-    std::vector<int> places;
-    std::vector<e3_NODE*> nodes;
-    WalkTree(branch, [&](e3_NODE* node) {
-        const int next = places.empty() ? -1 : places.back() + 1;
-        const int place = list && list->IsIndexValid(next) && list->items[next] == node
-                              ? next
-                              : node->FindInList();
-        if (place >= 0)
-            places.push_back(place);
-        nodes.push_back(node);
-        return true;
-    });
-    for (e3_NODE* const node : nodes)
-        node->listNumber = 0;
+    std::byte room[256]; // small branches need no memory
+    std::pmr::monotonic_buffer_resource pool(room, sizeof room);
+    std::pmr::vector<int> places(&pool);
+    size_t count = 0;
+    if (list)
+        VisitBranch(branch, [&](e3_NODE* node) {
+            const int next = places.empty() ? -1 : places.back() + 1;
+            const int place =
+                list->IsIndexValid(next) && list->items[next] == node ? next : node->FindInList();
+            if (place >= 0)
+                places.push_back(place);
+            ++count;
+        });
+    VisitBranch(branch, [](e3_NODE* node) { node->listNumber = 0; });
     if (!list)
         return;
 
     // Scripts may have taken nodes out of the list, but not out of the selection.
     constexpr size_t FEW = 8;
     e3_COLLECTION* const selection = branch->scene->selection;
-    if (places.size() == nodes.size() && nodes.size() <= FEW) {
+    if (places.size() == count && count <= FEW) {
         for (const int place : places)
             selection->DeleteItem(list->items[place]);
     } else {

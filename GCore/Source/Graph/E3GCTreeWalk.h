@@ -1,5 +1,6 @@
 // Depth-first walks over a branch of the scene tree, for the node's own operations. They are loops,
-// and the way down is kept on the heap, because a tree may be deeper than the stack.
+// and the way down is kept on the heap where it is long, because a tree may be deeper than the
+// stack.
 //
 // Whoever is called on the way may change the tree: nodes that leave it aren't visited any more,
 // and nobody else is left out. Nodes whose class comes from a module answer for their branch
@@ -8,6 +9,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <typeinfo>
 #include <vector>
 
@@ -29,31 +31,45 @@ inline bool HasOwnOperations(const e3_NODE* node)
     return type != typeid(e3_NODE) && type != typeid(e3_LOD);
 }
 
-// Where a walk stands: at the top, or at a child on each level below.
+// Where a walk stands: at the top, or at a child on each level below. Usual depths need no memory.
 class TreePath
 {
 public:
     explicit TreePath(e3_NODE* top) : top(e3Share(top)) {}
     ~TreePath()
     {
-        while (!levels.empty())
-            levels.pop_back();
+        while (depth)
+            Up();
     }
 
-    size_t Depth() const { return levels.size(); }
-    e3_NODE* Node() const // null when it has left the tree
+    size_t Depth() const { return depth; }
+    e3_NODE* Node() // null when it has left the tree
     {
-        return levels.empty() ? top.get() : levels.back().child.Get();
+        return depth ? Last().child.Get() : top.get();
     }
 
     bool Down(e3_NODE* child, bool isAlone) // an only child has no siblings for this walk
     {
-        if (child)
-            levels.emplace_back(child, isAlone);
-        return child;
+        if (!child)
+            return false;
+        if (depth < ROOM) {
+            upper[depth].emplace(child, isAlone);
+        } else {
+            if (!lower)
+                lower.emplace();
+            lower->emplace_back(child, isAlone);
+        }
+        ++depth;
+        return true;
     }
-    bool Next() { return !levels.back().isAlone && levels.back().child.Advance(); }
-    void Up() { levels.pop_back(); }
+    bool Next() { return !Last().isAlone && Last().child.Advance(); }
+    void Up()
+    {
+        if (--depth < ROOM)
+            upper[depth].reset();
+        else
+            lower->pop_back();
+    }
 
 private:
     struct LEVEL {
@@ -62,9 +78,14 @@ private:
         ChangingChain<e3_NODE>::Place child;
         bool isAlone;
     };
+    static constexpr size_t ROOM = 16;
+
+    LEVEL& Last() { return depth <= ROOM ? *upper[depth - 1] : lower->back(); }
 
     const e3_PTR<e3_NODE> top;
-    std::deque<LEVEL> levels;
+    size_t depth = 0;
+    std::optional<LEVEL> upper[ROOM];
+    std::optional<std::deque<LEVEL>> lower;
 };
 
 // The form of every walk. enter goes down itself if it wants to, and answers whether it did. leave

@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <typeinfo>
 
 namespace
@@ -127,7 +128,7 @@ void e3_PARTLIST::Left(e3_NODE* branch)
 
 // Once, however often it changes before somebody paints.
 void e3_PARTLIST::Note(std::vector<int>& list, bool PLACE::*isNoted, const e3_NODE* node)
-{
+try {
     const int i = node == asked ? -1 : Find(node);
     if (i < 0)
         return;
@@ -136,6 +137,8 @@ void e3_PARTLIST::Note(std::vector<int>& list, bool PLACE::*isNoted, const e3_NO
         scene.boundsValid = false;
     if (!std::exchange(places[i].*isNoted, true))
         list.push_back(i);
+} catch (const std::bad_alloc&) {
+    Clear(); // nodes that end tell of it, too
 }
 
 void e3_PARTLIST::Moved(const e3_NODE* node) { Note(moved, &PLACE::isMoved, node); }
