@@ -120,6 +120,19 @@ TEST_F(Skin, NormalizesRowsWhoseSumIsPositive)
     EXPECT_TRUE(Row(skin, 2).empty());
 }
 
+TEST_F(Skin, FollowsBonesToAnotherParent)
+{
+    e3_NODE *const bone = AddBone(), *const tip = AddBone({}, bone), *const away = AddBone();
+    Move(away, {0, 5, 0});
+    skin->AddVertexWeight(1, tip, 1);
+    skin->Fix();
+    const POINT3D rest = Mesh(skin)->points[1];
+    bone->SetParent(away);
+    EXPECT_EQ(Mesh(skin)->points[1], rest + POINT3D(0, 5, 0));
+    bone->SetParent(scene);
+    EXPECT_EQ(Mesh(skin)->points[1], rest);
+}
+
 TEST_F(Skin, LosesBonesThatEnd)
 {
     e3_NODE *const bone = AddBone(), *const other = AddBone();

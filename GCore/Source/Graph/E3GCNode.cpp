@@ -134,12 +134,21 @@ bool e3_NODE::IsBelow(const e3_NODE* node) const
     return above;
 }
 
+// Bones that come to another parent have another place in the world.
+static void TellSkins(e3_NODE* branch)
+{
+    WalkTree(branch, [](e3_NODE* node) {
+        if (node->CastObject(e3_TYPE_BONE))
+            node->Notify(e3_MSG_PARENTMATRIX, 0);
+        return true;
+    });
+}
+
 bool e3_NODE::AddChild(e3_NODE* child)
 {
     if (!child || child == this || IsBelow(child))
         return false;
-    const e3_PTR<e3_NODE> self = e3Share(this);
-    e3_PTR<e3_NODE> held = e3Share(child);
+    const e3_PTR<e3_NODE> self = e3Share(this), held = e3Share(child);
     if (child->parent) {
         child->parent->RemoveChild(child);
         if (child->parent || IsBelow(child)) // a listener has found another place for one of them
@@ -147,7 +156,7 @@ bool e3_NODE::AddChild(e3_NODE* child)
     }
     child->parent = this;
     child->previous = lastChild;
-    (lastChild ? lastChild->next : firstChild) = held.release();
+    (lastChild ? lastChild->next : firstChild) = e3_PTR<e3_NODE>(held).release();
     lastChild = child;
     child->AddRefTarget(this);
     if (scene) {
@@ -158,6 +167,8 @@ bool e3_NODE::AddChild(e3_NODE* child)
     }
     Notify(e3_MSG_CHILDADDED, reinterpret_cast<e3_WORD>(child));
     InvalidateBoundingBox();
+    if (child->listNumber)
+        TellSkins(child);
     return true;
 }
 
