@@ -120,6 +120,14 @@ TEST_F(Scene, SelectsNodes)
     EXPECT_EQ(Selection(), (std::vector<e3_NODE*>{a}));
 }
 
+TEST_F(Scene, ForgetsASelectedNodeThatNeverJoinedIt)
+{
+    e3_PTR<e3_NODE> node(e3_NODE::Create(scene));
+    scene->SelectNode(node, SELECT_ON);
+    node.reset();
+    EXPECT_EQ(scene->GetSelected(), nullptr);
+}
+
 TEST_F(Scene, MakesOneOfEqualMaterials)
 {
     MATERIAL3D* const red = scene->CreateMaterial(0);

@@ -37,6 +37,8 @@ e3_NODE::e3_NODE(e3_SCENE* owner)
 e3_NODE::~e3_NODE()
 {
     EndLinks();
+    if (scene && scene->currentNode == this) // selected outside the tree
+        scene->currentNode = nullptr;
     e3_NODE::SetObject(nullptr);
     constexpr size_t ROOM = 64;
     alignas(e3_NODE*) std::byte room[ROOM * sizeof(e3_NODE*)];
