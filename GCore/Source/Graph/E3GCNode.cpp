@@ -251,13 +251,7 @@ template<class Visit> static void VisitBranch(e3_NODE* branch, Visit visit)
 {
     for (e3_NODE* node = branch; node;) {
         visit(node);
-        if (node->firstChild) {
-            node = node->firstChild;
-            continue;
-        }
-        while (node != branch && !node->next)
-            node = node->parent;
-        node = node == branch ? nullptr : node->next;
+        node = node->firstChild ? node->firstChild : NextBeside(node, branch);
     }
 }
 

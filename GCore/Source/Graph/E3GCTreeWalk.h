@@ -31,6 +31,15 @@ inline bool HasOwnOperations(const e3_NODE* node)
     return type != typeid(e3_NODE) && type != typeid(e3_LOD);
 }
 
+// What follows a node and all below it, up to the end of the branch; then null. It needs no memory,
+// but nobody may change the branch on the way.
+inline e3_NODE* NextBeside(e3_NODE* node, const e3_NODE* branch)
+{
+    while (node != branch && !node->next)
+        node = node->parent;
+    return node == branch ? nullptr : node->next;
+}
+
 // Where a walk stands: at the top, or at a child on each level below. Usual depths need no memory.
 class TreePath
 {

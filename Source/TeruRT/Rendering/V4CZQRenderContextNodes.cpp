@@ -205,14 +205,7 @@ bool V4CZQRenderContext::AnyFilteredChildren(e3_NODE* first, V4ENodeFilter filte
     for (e3_NODE* node = first; node;) {
         if (FilterNode(node, filter))
             return true;
-        if (node->firstChild) {
-            node = node->firstChild;
-            continue;
-        }
-        while (node && !node->next)
-            node = node->parent == top ? nullptr : node->parent;
-        if (node)
-            node = node->next;
+        node = node->firstChild ? node->firstChild : NextBeside(node, top);
     }
     return false;
 }
@@ -305,9 +298,7 @@ long V4CZQRenderContext::SetNodeParam(void* handle, V4ENodeParam param, void* va
                 continue;
             }
         }
-        while (node != top && !node->next)
-            node = node->parent;
-        node = node == top ? nullptr : node->next;
+        node = NextBeside(node, top);
     }
     return DONE;
 }
