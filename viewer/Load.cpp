@@ -71,7 +71,7 @@ public:
 
 private:
     FileStream(FILE* file, const std::string& path)
-        : file(file), name(std::filesystem::absolute(path).wstring())
+        : file(file), name(Wide(std::filesystem::absolute(path).string()))
     {
     }
     ~FileStream() override { std::fclose(file); }
