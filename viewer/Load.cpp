@@ -107,6 +107,12 @@ Stream OpenStream(const std::string& path, const char* mode, const std::string& 
     return stream;
 }
 
+// Where a new file is written: the old one goes only when it is complete.
+std::string Beside(const std::string& path)
+{
+    return path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
+}
+
 void SetLoading(bool on)
 {
     isLoading = on;
@@ -197,8 +203,13 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
                                                         width, height, width * 4, nullptr, nullptr);
     const bool isJpeg = path.ends_with(".jpg") || path.ends_with(".jpeg");
+    const std::string beside = Beside(path);
     GError* failure = nullptr;
-    gdk_pixbuf_save(picture, path.c_str(), isJpeg ? "jpeg" : "png", &failure, nullptr);
+    if (gdk_pixbuf_save(picture, beside.c_str(), isJpeg ? "jpeg" : "png", &failure, nullptr) &&
+        std::rename(beside.c_str(), path.c_str())) {
+        error = NameOf(path) + " can't be written: " + std::strerror(errno) + ".";
+        std::remove(beside.c_str());
+    }
     g_object_unref(picture);
     if (failure) {
         error = failure->message;
@@ -207,10 +218,9 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     return error.empty();
 }
 
-// Written beside the old file, which goes only when the new one is complete.
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
-    const std::string beside = path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
+    const std::string beside = Beside(path);
     Stream stream = OpenStream(beside, "wb+", path, error);
     if (!stream)
         return false;
