@@ -113,6 +113,16 @@ std::string Beside(const std::string& path)
     return path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
 }
 
+// By the name's ending; null: the viewer doesn't write it.
+const char* GetPictureFormat(const std::string& path)
+{
+    const std::string ending = std::filesystem::path(path).extension().string();
+    const auto is = [&](const char* other) { return !g_ascii_strcasecmp(ending.c_str(), other); };
+    if (is(".jpg") || is(".jpeg"))
+        return "jpeg";
+    return is(".png") || ending.empty() ? "png" : nullptr;
+}
+
 void SetLoading(bool on)
 {
     isLoading = on;
@@ -192,6 +202,11 @@ bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string&
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,
                  std::string& error)
 {
+    const char* const format = GetPictureFormat(path);
+    if (!format) {
+        error = NameOf(path) + " isn't saved. Pictures are saved as png or jpg.";
+        return false;
+    }
     std::vector<unsigned char> pixels(size_t(width) * height * 4);
     V4CPixelBuffer buffer;
     buffer.width = width;
@@ -202,10 +217,9 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     instance->RenderToPixelBuffer(buffer);
     GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
                                                         width, height, width * 4, nullptr, nullptr);
-    const bool isJpeg = path.ends_with(".jpg") || path.ends_with(".jpeg");
     const std::string beside = Beside(path);
     GError* failure = nullptr;
-    if (gdk_pixbuf_save(picture, beside.c_str(), isJpeg ? "jpeg" : "png", &failure, nullptr) &&
+    if (gdk_pixbuf_save(picture, beside.c_str(), format, &failure, nullptr) &&
         std::rename(beside.c_str(), path.c_str())) {
         error = NameOf(path) + " can't be written: " + std::strerror(errno) + ".";
         std::remove(beside.c_str());
