@@ -361,6 +361,8 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
              e3_CONTEXT* context, e3_NODE** loaded)
 {
     constexpr uint32_t GROUPS = LOF_GROUP1 | LOF_GROUP2;
+    const bool wasEmpty = !scene->GetFirstLoaded(0);
+    const POINT3D ambient = scene->constantAmbient, light = scene->constantLight;
     std::optional<CONTENT> content;
     if (loadFlags & LOF_MERGE)
         content.emplace(scene, bool(loadFlags & LOF_NEWDEFAULTMATERIAL));
@@ -368,6 +370,10 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
     const int materialCount = scene->materials->count;
 
     const E3RESULT result = Import(scene, stream, type, loadFlags, context);
+    if (!wasEmpty) { // what was there keeps its light
+        scene->constantAmbient = ambient;
+        scene->constantLight = light;
+    }
     if (result <= 0)
         return result;
     *loaded = scene->GetFirstLoaded(lastNumber);
