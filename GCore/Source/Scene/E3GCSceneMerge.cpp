@@ -343,19 +343,6 @@ void RemoveControllers(e3_GENERIC* element)
     }
 }
 
-// Puts what came in below one new node. The engine's own nodes stay where it looks for them.
-e3_NODE* Group(TSCENE3D* scene, uint32_t lastNumber)
-{
-    std::vector<e3_NODE*> top;
-    for (e3_NODE* node = scene->firstChild; node; node = node->next)
-        if (node->listNumber > lastNumber && !(node->flags & e3_FLAG_AUXILIARY))
-            top.push_back(node);
-    e3_NODE* const group = scene->CreateChild(0, nullptr, nullptr);
-    for (size_t i = 0; group && i < top.size(); ++i)
-        top[i]->SetParent(group);
-    return group;
-}
-
 // Answers the first node that came in, or the group's, in *loaded.
 E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFlags,
              e3_CONTEXT* context, e3_NODE** loaded)
@@ -386,7 +373,7 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
     }
     if (*loaded && loadFlags & LOF_GROUP2 &&
         (loadFlags & LOF_GROUP1 || scene->GetFirstLoaded((*loaded)->listNumber)) &&
-        !(*loaded = Group(scene, lastNumber)))
+        !(*loaded = scene->GroupLoaded(lastNumber)))
         return E3_OUTOFMEMORY;
     if (content && loadFlags & LOF_SHAREMATERIALS)
         content->ShareMaterials();

@@ -249,6 +249,23 @@ void AddTree(TSCENE3D* scene, e3_STREAM* stream, e3_CONTEXT* context)
     }
 }
 
+// A scene that has a unit keeps it, and what comes in keeps its size. Below a new parent its keys
+// stay right.
+void TakeUnit(TSCENE3D* scene, float unit, uint32_t lastNumber)
+{
+    if (!IsAdded(*scene) || scene->unitScale <= 0) {
+        scene->unitScale = unit;
+        return;
+    }
+    const float factor = unit / scene->unitScale;
+    e3_NODE* const group = factor > 0 && factor != 1 ? scene->GroupLoaded(lastNumber) : nullptr;
+    if (!group)
+        return;
+    MATRIX3D matrix;
+    matrix.SetScale({factor, factor, factor});
+    group->SetMatrix(&matrix, false);
+}
+
 // A camera may be saved without the tree that it stood in.
 e3_PTR<e3_NODE> GetCamera(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene)
 {
@@ -456,6 +473,7 @@ E3RESULT TSCENE3D::SaveAll(e3_STREAM* stream, e3_CONTEXT* context, bool withView
 E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     const bool hasRanges = mainRange;
+    const uint32_t lastNumber = lastListNumber;
     constantAmbient = constantLight = {};
     e3_PTR<e3_NODE> camera, ownCamera;
     E3RESULT result = 1;
@@ -475,7 +493,7 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             constantLight.Load(stream);
             break;
         case CHUNK_UNITSCALE:
-            unitScale = stream->ReadFloat();
+            TakeUnit(this, stream->ReadFloat(), lastNumber);
             break;
         case CHUNK_VALUE1068:
             value1068 = static_cast<int8_t>(stream->ReadWord());
