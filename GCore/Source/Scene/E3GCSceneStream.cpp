@@ -357,10 +357,26 @@ template<class T> bool Has(e3_COLLECTION* list, const e3_PTR<T>& item)
     return list && item && list->IndexOf(item.get()) >= 0;
 }
 
-void TakeRange(TSCENE3D* scene, e3_PTR<e3_MAINRANGE> range)
+// The keys that came in for one clip now belong to another.
+void MoveKeys(e3_STREAM* stream, e3_MAINRANGE* from, e3_MAINRANGE* to)
+{
+    for (e3_REFSOURCE* object : e3Each<e3_REFSOURCE>(stream->GetObjectTable())) {
+        auto* const controller = dynamic_cast<e3_BASECONTROL*>(object);
+        if (e3_RANGE* const keys = controller ? controller->GetRange(from) : nullptr) {
+            --from->uses;
+            ++to->uses;
+            keys->mainRange = e3Share(to);
+        }
+    }
+}
+
+void TakeRange(TSCENE3D* scene, e3_STREAM* stream, e3_PTR<e3_MAINRANGE> range)
 {
     if (!range || Has(scene->ranges, range))
         return;
+    e3_MAINRANGE* const own = scene->GetRange(range->name.GetBuffer());
+    if (own && IsAdded(*scene))
+        return MoveKeys(stream, range, own);
     if (!scene->ranges)
         scene->ranges = e3_COLLECTION::Create(32, 16);
     range->scene = scene;
@@ -502,7 +518,7 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             floorPlane = static_cast<uint8_t>(stream->ReadWord());
             break;
         case CHUNK_RANGE:
-            TakeRange(this, e3GetReference<e3_MAINRANGE>(stream, context));
+            TakeRange(this, stream, e3GetReference<e3_MAINRANGE>(stream, context));
             break;
         case CHUNK_MAINRANGE:
         case CHUNK_ACTIVERANGE:
