@@ -99,6 +99,29 @@ private:
     e3_SHADOW* const shadow;
 };
 
+// The default look belongs to the view: files get the materials' own one.
+class OWNLOOK
+{
+public:
+    explicit OWNLOOK(TSCENE3D& scene)
+        : scene(scene), isHidden(scene.sceneFlags & SCENE_FLAG_DEFAULTMATERIALS)
+    {
+        scene.SetDefaultMaterial(false);
+    }
+    OWNLOOK(const OWNLOOK&) = delete;
+    ~OWNLOOK()
+    {
+        try {
+            scene.SetDefaultMaterial(isHidden);
+        } catch (const std::bad_alloc&) { // some are shown as they are, until there is memory
+        }
+    }
+
+private:
+    TSCENE3D& scene;
+    const bool isHidden;
+};
+
 int __MarkToSave(e3_NODE* node, e3_WORD)
 {
     node->flags |= e3_FLAG_MARK;
@@ -367,6 +390,7 @@ bool SaveScene(TSCENE3D* scene, const wchar_t* file, const e3_GUID& format, e3_C
 
 bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT* context)
 {
+    const OWNLOOK look(scene);
     const int nodeCount = scene.nodeList->count, materialCount = scene.materials->count;
     const bool isWritten = type.Func3d(E3_FORMATOP_SAVESCENE, stream, &scene, context);
     while (scene.nodeList->count > nodeCount) {
