@@ -18,6 +18,8 @@
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -95,15 +97,15 @@ bool HasAlphaPicture(const MATERIAL3D& material)
 int TSCENE3D::GetPicture(TPicture** picture, const wchar_t* path, e3_GUID* format,
                          e3_CONTEXT* context, uint32_t flags)
 {
-    if (flags & SEARCH_LISTONLY) {
-        for (TPicture* const known : e3Each<TPicture>(pictures))
-            if (known->sourceName.Length() && !my_wcscasecmp(known->sourceName.GetBuffer(), path)) {
-                known->AddRef();
-                *picture = known;
-                return 1;
-            }
+    for (TPicture* const known : e3Each<TPicture>(pictures))
+        if (known->sourceName.Length() && !my_wcscasecmp(known->sourceName.GetBuffer(), path)) {
+            known->AddRef();
+            known->AddSceneRef();
+            *picture = known;
+            return 1;
+        }
+    if (flags & SEARCH_LISTONLY)
         return 0;
-    }
     const int answer = ::GetPicture(picture, path, format, context, flags);
     if (answer == 1) {
         InsertPictureToList(*picture);
@@ -180,33 +182,19 @@ bool TSCENE3D::LoadTexture(MATERIAL3D* material, int map, e3_CONTEXT* context)
     TPicture*& picture = material->maps[map].picture;
     if (!material->maps[map].fileName.Length())
         return false;
-    const std::wstring name(material->maps[map].fileName.GetBuffer());
+    std::wstring name(material->maps[map].fileName.GetBuffer());
+    std::replace(name.begin(), name.end(), L'\\', L'/'); // maps keep them with backslashes
     DeletePicture(&picture, map);
     material->texturesLoaded = true;
 
     const bool isAbsolute = e3IsAbsolutePath(name.c_str()) == E3_PATH_ABSOLUTE;
-    const auto findListed = [&] {
-        const uint32_t flags = CheckFlags(*this, material) | SEARCH_LISTONLY;
-        if (!(isAbsolute ? GetPicture(&picture, name.c_str(), nullptr, context, flags) != 0
-                         : _LoadTexture(material, &picture, name.c_str(), context, true)))
-            return false;
-        ++picture->stages[map].uses;
-        picture->AddSceneRef();
-        return true;
-    };
-    if (findListed())
-        return true;
-    bool isFound;
-    {
+    const uint32_t flags = CheckFlags(*this, material) | SEARCH_LISTONLY;
+    bool isFound = isAbsolute ? GetPicture(&picture, name.c_str(), nullptr, context, flags) == 1
+                              : _LoadTexture(material, &picture, name.c_str(), context, true);
+    if (!isFound) {
         const KEEPSTATUS status(context);
         ShowStatus(context, 1, name.c_str());
         isFound = _LoadTexture(material, &picture, name.c_str(), context, false);
-    }
-    // An absolute name may lead to a picture that another folder gave.
-    if (!isFound && isAbsolute && _LoadTexture(material, &picture, name.c_str(), context, true)) {
-        ++picture->stages[map].uses;
-        picture->AddSceneRef();
-        return true;
     }
     if (picture)
         ++picture->stages[map].uses;
@@ -349,10 +337,8 @@ e3_PICTURE* TSCENE3D::LoadTextureExW(const e3_MATERIAL* material, const wchar_t*
 {
     auto* const its = static_cast<MATERIAL3D*>(const_cast<e3_MATERIAL*>(material));
     TPicture* picture = nullptr;
-    if (_LoadTexture(its, &picture, file, context, true)) {
-        picture->AddSceneRef(); // which UnLoadTextureEx takes away again
+    if (_LoadTexture(its, &picture, file, context, true))
         return picture;
-    }
     {
         const KEEPSTATUS status(context);
         ShowStatus(context, 1, file);
