@@ -50,6 +50,15 @@ bool AsksForTransform(const V4CConversionSettings& settings)
            isOther(settings.rotation, 0) || isOther(settings.offset, 0);
 }
 
+// Whether something that can be seen has come in. Some readers make nodes of any text.
+bool HasLoadedObjects(const TSCENE3D& scene, uint32_t after)
+{
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene.nodeList))
+        if (node->listNumber > after && node->CastObject(e3_TYPE_RENDERABLE))
+            return true;
+    return false;
+}
+
 // Without keys, a controller moves its node to its own matrix.
 void TakeMatrix(e3_CONTROL* controller, e3_NODE* node)
 {
@@ -80,7 +89,10 @@ bool V4CZQRenderContext::LoadObject(e3_NODE** node, V4CRuntimeStream* source, bo
         if (settings)
             SetOptions({*operation, stream->_GetFileName()}, *settings);
         const uint32_t flags = add ? LOF_NOPOSTPROCESS : LOF_NOPOSTPROCESS | LOF_MERGE;
+        const uint32_t lastNumber = scene->lastListNumber;
         e3_NODE* const loaded = scene->LoadObject(stream, operation, flags, type);
+        if (settings && !HasLoadedObjects(*scene, lastNumber))
+            settings->status = NOTHINGTOSHOW;
         if (loaded) {
             AddAnimationRootNode(settings);
             if (node)
@@ -91,8 +103,6 @@ bool V4CZQRenderContext::LoadObject(e3_NODE** node, V4CRuntimeStream* source, bo
                 ShowAll();
             DirtyViews();
         }
-        if (settings && !(loaded && AnyFilteredChildren(scene, V4E_FILTER_RENDERABLE)))
-            settings->status = NOTHINGTOSHOW;
         if (V4CWqScene* const script = GetWqScene())
             script->UpdateCollections();
         return true;
