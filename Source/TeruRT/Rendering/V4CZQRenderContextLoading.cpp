@@ -149,8 +149,15 @@ e3_CONTROL* V4CZQRenderContext::TransformOf(e3_NODE* node)
 void V4CZQRenderContext::PostProcessScene()
 {
     CreateTMControllers();
-    for (e3_MAINRANGE* const range : e3Each<e3_MAINRANGE>(scene->ranges))
-        scene->GetTimeRange(range->start, range->end, range);
+    // The clip of a model that stands still has no keys. It gives way to the first one that has.
+    e3_MAINRANGE* moving = nullptr;
+    for (e3_MAINRANGE* const range : e3Each<e3_MAINRANGE>(scene->ranges)) {
+        const bool hasKeys = scene->GetTimeRange(range->start, range->end, range);
+        if (hasKeys && (!moving || range == scene->activeRange))
+            moving = range;
+    }
+    if (moving && moving != scene->activeRange)
+        scene->ActivateRange(moving);
 }
 
 void V4CZQRenderContext::CreateTMControllers()
