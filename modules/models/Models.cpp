@@ -1,5 +1,6 @@
 // Formats of 3D models, over Assimp in a program of its own.
 #include <algorithm>
+#include <cwchar>
 #include <filesystem>
 #include <list>
 #include <string>
@@ -107,6 +108,14 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
            fail("it is damaged");
 }
 
+// Whether a model has a place for other files beside it. A host that saves into its memory tells a
+// name alone.
+bool HasFolder(e3_STREAM* stream)
+{
+    const wchar_t* const name = stream->_GetFileName();
+    return name && (stream->IsTypeOf("E3_FILESTREAM") || std::wcschr(name, L'/'));
+}
+
 // A full disk may show only when the bytes reach it.
 bool WriteAll(e3_STREAM* stream, std::span<const char> bytes)
 {
@@ -131,6 +140,7 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
 {
     const std::filesystem::path file = GetFile(stream);
     const std::string name = GetModelName(format, file);
+    const bool hasFolder = HasFolder(stream);
     const auto fail = [&](std::string_view why) {
         Tell(context, name + " can't be written: " + std::string(why));
         return false;
@@ -143,6 +153,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         ModelBuilder builder(*scene, stream, embedsPictures ? nullptr : &pictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
+        if (!hasFolder)
+            pictures.clear();
         if (!writer.Finish())
             return fail("the system has no resources for it");
     }
@@ -154,8 +166,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     if (!files.error.empty() || !reader.IsGood() || files.files.empty())
         return fail(files.error);
     std::vector<e3_PTR<E3_FILESTREAM>> parts;
-    for (size_t i = 1; i < files.files.size(); ++i)
-        if (file.empty() || !parts.emplace_back(WriteBeside(file, files.files[i])))
+    for (size_t i = 1; hasFolder && i < files.files.size(); ++i)
+        if (!parts.emplace_back(WriteBeside(file, files.files[i])))
             return fail("a part of it has no place");
     if (!WriteAll(stream, files.files[0].bytes))
         return fail("the disk is full");
