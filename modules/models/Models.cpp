@@ -153,7 +153,7 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         ModelBuilder builder(*scene, stream, embedsPictures ? nullptr : &pictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
-        if (!hasFolder)
+        if (type == L"stl" || !hasFolder) // it can't have any
             pictures.clear();
         if (!writer.Finish())
             return fail("the system has no resources for it");
