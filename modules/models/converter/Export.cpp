@@ -22,7 +22,7 @@ struct FORMAT {
     const char* id; // Assimp's; null: this program writes it by itself
     bool isYUp;
     bool isInMetres;
-    bool hasViews; // cameras and lights
+    bool hasTree; // of nodes, with cameras and lights
     bool hasManyMaterials = true;
 };
 
@@ -111,6 +111,28 @@ aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* cons
     return mesh;
 }
 
+void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
+{
+    const float size = matrix.Determinant(); // 0: nothing has an inside
+    const aiMatrix3x3 turn = size != 0 ? aiMatrix3x3(matrix).Inverse().Transpose() : aiMatrix3x3();
+    for (unsigned i = 0; i < mesh.mNumVertices; ++i) {
+        mesh.mVertices[i] *= matrix;
+        if (mesh.mNormals)
+            (mesh.mNormals[i] *= turn).NormalizeSafe();
+    }
+    if (size < 0) // a mirror turns faces inside out
+        for (aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
+            std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
+}
+
+aiMatrix4x4 GetWorldMatrix(const aiNode* node)
+{
+    aiMatrix4x4 matrix;
+    for (; node; node = node->mParent)
+        matrix = node->mTransformation * matrix;
+    return matrix;
+}
+
 // --- Materials
 
 aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool withMaps)
@@ -162,7 +184,11 @@ public:
         }
         for (size_t i = 0; i < nodes.size(); ++i)
             if (model.nodes[i].mesh != MODEL_NONE)
-                Give(GetParts(model.nodes[i].mesh), nodes[i]->mMeshes, nodes[i]->mNumMeshes);
+                Give(GetParts(model.nodes[i].mesh, *nodes[i]), nodes[i]->mMeshes,
+                     nodes[i]->mNumMeshes);
+        if (!format.hasTree) // all meshes stand in the world
+            for (aiNode* const node : nodes)
+                node->mTransformation = {};
         std::vector<aiAnimation*> clips;
         if (!model.clips.empty()) // the keys of a second one would replace the first one's
             clips.push_back(MakeClip(model.clips[0]));
@@ -184,11 +210,11 @@ private:
     {
         auto* const node = new aiNode{std::string(from.name)};
         node->mTransformation = ToColumns(from.matrix);
-        if (format.hasViews && from.camera != MODEL_NONE) {
+        if (format.hasTree && from.camera != MODEL_NONE) {
             cameras.push_back(MakeCamera(model.cameras[from.camera]));
             cameras.back()->mName = node->mName;
         }
-        if (format.hasViews && from.light != MODEL_NONE) {
+        if (format.hasTree && from.light != MODEL_NONE) {
             lights.push_back(MakeLight(model.lights[from.light]));
             lights.back()->mName = node->mName;
         }
@@ -252,15 +278,19 @@ private:
         return light;
     }
 
-    const std::vector<unsigned>& GetParts(uint32_t number)
+    // Nodes share them, unless there is no tree: then each has its own, in its place.
+    const std::vector<unsigned>& GetParts(uint32_t number, const aiNode& node)
     {
         parts.resize(model.meshes.size());
         std::vector<unsigned>& result = parts[number];
-        if (!result.empty())
+        if (format.hasTree && !result.empty())
             return result;
+        result.clear();
         for (const PART& part : SplitMesh(model.meshes[number])) {
             result.push_back(unsigned(meshes.size()));
             meshes.push_back(MakeMesh(model.meshes[number], part, nodes));
+            if (!format.hasTree)
+                Transform(*meshes.back(), GetWorldMatrix(&node));
         }
         return result;
     }
