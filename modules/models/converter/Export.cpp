@@ -23,14 +23,15 @@ struct FORMAT {
     bool isYUp;
     bool isInMetres;
     bool hasTree; // of nodes, with cameras and lights
+    bool hasLines = true;
     bool hasManyMaterials = true;
 };
 
 constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true},
                               {"dae", "collada", true, true, true},
                               {"obj", "obj", true, false, false},
-                              {"stl", "stlb", false, false, false},
-                              {"ply", "plyb", false, false, false, false}};
+                              {"stl", "stlb", false, false, false, false},
+                              {"ply", "plyb", false, false, false, true, false}};
 
 // What Assimp's scenes have: an array and the number of its items.
 template<class Item> void Give(const std::vector<Item>& items, Item*& to, unsigned& count)
@@ -287,6 +288,8 @@ private:
             return result;
         result.clear();
         for (const PART& part : SplitMesh(model.meshes[number])) {
+            if (!part.IsSurface() && !format.hasLines)
+                continue;
             result.push_back(unsigned(meshes.size()));
             meshes.push_back(MakeMesh(model.meshes[number], part, nodes));
             if (!format.hasTree)
@@ -374,10 +377,10 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         result.error = "nothing can be written";
         return result;
     }
-    if (std::ranges::all_of(model.meshes, [](const MODELMESH& mesh) {
-            return mesh.points.corners.empty() && mesh.lines.empty();
+    if (std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
+            return mesh.points.corners.empty() && (mesh.lines.empty() || !format->hasLines);
         })) {
-        result.error = "there are no faces and no lines";
+        result.error = format->hasLines ? "there are no faces and no lines" : "there are no faces";
         return result;
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
