@@ -112,6 +112,18 @@ aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* cons
     return mesh;
 }
 
+// Assimp's writers forget where a map moves and scales its picture, so the texture points say it.
+void MovePicture(aiMesh& mesh, const MODELMATERIAL& material)
+{
+    const auto map = std::ranges::find(material.maps, int(MAP_DIFFUSE), &MODELMAP::map);
+    if (map == material.maps.end() || !mesh.mTextureCoords[0])
+        return;
+    for (aiVector3D& point : std::span(mesh.mTextureCoords[0], mesh.mNumVertices)) {
+        point.x = (point.x + map->offset.x) * map->scale.x;
+        point.y = (point.y + map->offset.y) * map->scale.y;
+    }
+}
+
 void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
 {
     const float size = matrix.Determinant(); // 0: nothing has an inside
@@ -159,11 +171,6 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool wit
             continue;
         const aiString file{std::string(picture.name)};
         material->AddProperty(&file, AI_MATKEY_TEXTURE(key->type, 0));
-        aiUVTransform transform;
-        transform.mScaling = {map.scale.x, map.scale.y};
-        transform.mTranslation = {map.offset.x * map.scale.x, map.offset.y * map.scale.y};
-        if (map.scale != POINT2D(1, 1) || map.offset != POINT2D())
-            material->AddProperty(&transform, 1, AI_MATKEY_UVTRANSFORM(key->type, 0));
     }
     return material;
 }
@@ -292,6 +299,7 @@ private:
                 continue;
             result.push_back(unsigned(meshes.size()));
             meshes.push_back(MakeMesh(model.meshes[number], part, nodes));
+            MovePicture(*meshes.back(), model.materials[part.material]);
             if (!format.hasTree)
                 Transform(*meshes.back(), GetWorldMatrix(&node));
         }
