@@ -324,22 +324,38 @@ MATRIX3D GetRootMatrix(const FORMAT& format, float unit)
     return MATRIX3D(format.isYUp ? yUp : zUp, 12);
 }
 
-// In files, what belongs to a node finds it by name, so no other node may have it.
+// Names by which things are found, so that no two may have the same.
+class NAMES
+{
+public:
+    explicit NAMES(const auto& things)
+    {
+        for (const auto& thing : things)
+            names.insert(thing.name);
+    }
+
+    void MakeOwn(std::string_view& name, const char* kind)
+    {
+        if (!name.empty() && names.count(name) == 1)
+            return;
+        const std::string own(name.empty() ? kind : name);
+        do
+            name = Keep(own + std::to_string(++number));
+        while (names.contains(name));
+        names.insert(name);
+    }
+
+private:
+    std::multiset<std::string_view> names;
+    int number = 0;
+};
+
+// In files, what belongs to a node finds it by name.
 void NameNodes(MODEL& model)
 {
-    std::multiset<std::string_view> names;
-    for (const MODELNODE& node : model.nodes)
-        names.insert(node.name);
-    int number = 0;
+    NAMES names(model.nodes);
     const auto name = [&](uint32_t index, const char* kind) {
-        MODELNODE& node = model.nodes[index];
-        if (!node.name.empty() && names.count(node.name) == 1)
-            return;
-        const std::string own(node.name.empty() ? kind : node.name);
-        do
-            node.name = Keep(own + std::to_string(++number));
-        while (names.contains(node.name));
-        names.insert(node.name);
+        names.MakeOwn(model.nodes[index].name, kind);
     };
     for (const MODELMESH& mesh : model.meshes)
         for (const MODELBONE& bone : mesh.bones)
@@ -356,6 +372,14 @@ void NameNodes(MODEL& model)
         if (model.nodes[i].light != MODEL_NONE)
             name(i, "light");
     }
+}
+
+// OBJ files know their materials by name.
+void NameMaterials(MODEL& model)
+{
+    NAMES names(model.materials);
+    for (MODELMATERIAL& material : model.materials)
+        names.MakeOwn(material.name, "material");
 }
 
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
@@ -394,6 +418,8 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
     model.nodes[0].name = name;
     NameNodes(model);
+    if (format->ending == "obj")
+        NameMaterials(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
