@@ -382,6 +382,15 @@ void NameMaterials(MODEL& model)
         names.MakeOwn(material.name, "material");
 }
 
+// Assimp's name for the format. The header of its binary PLY files tells another size of colours
+// than they have.
+const char* GetWriter(const FORMAT& format, const MODEL& model)
+{
+    const bool hasColors = std::ranges::any_of(
+        model.meshes, [](const MODELMESH& mesh) { return !mesh.colors.elements.empty(); });
+    return hasColors && format.ending == "ply" ? "ply" : format.id;
+}
+
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
                      MODELFILES& result)
 {
@@ -389,7 +398,8 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
     auto& exporter = *new Assimp::Exporter; // has the files
     Assimp::ExportProperties properties;
     properties.SetPropertyString(AI_CONFIG_EXPORT_BLOB_NAME, name);
-    const aiExportDataBlob* file = exporter.ExportToBlob(scene, format.id, 0, &properties);
+    const aiExportDataBlob* file =
+        exporter.ExportToBlob(scene, GetWriter(format, model), 0, &properties);
     if (!file)
         result.error = exporter.GetErrorString();
     for (; file; file = file->next)
