@@ -1,6 +1,7 @@
 #include "Export.h"
 
 #include <algorithm>
+#include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
 #include <set>
@@ -394,7 +395,9 @@ const char* GetWriter(const FORMAT& format, const MODEL& model)
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
                      MODELFILES& result)
 {
-    const aiScene* const scene = SCENEMAKER(model, format).Make();
+    aiScene* const scene = SCENEMAKER(model, format).Make();
+    scene->mMetaData = new aiMetadata;
+    scene->mMetaData->Add(AI_METADATA_SOURCE_GENERATOR, aiString(GetGenerator(model)));
     auto& exporter = *new Assimp::Exporter; // has the files
     Assimp::ExportProperties properties;
     properties.SetPropertyString(AI_CONFIG_EXPORT_BLOB_NAME, name);

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "Export.h"
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
 #include "Matrix.h"
@@ -505,7 +506,9 @@ std::string GLTF::Write()
         extensions.insert("\"KHR_lights_punctual\"");
     }
     const std::string size = Object({{"byteLength", std::to_string(bytes.size())}});
-    std::string json = Object({{"asset", R"({"version":"2.0"})"},
+    const std::string asset =
+        Object({{"version", "\"2.0\""}, {"generator", Text(GetGenerator(model))}});
+    std::string json = Object({{"asset", asset},
                                {"extensionsUsed", Array({extensions.begin(), extensions.end()})},
                                {"extensions", lightList},
                                {"scene", "0"},

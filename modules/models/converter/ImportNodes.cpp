@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <assimp/camera.h>
+#include <assimp/commonMetaData.h>
 #include <assimp/light.h>
 #include <map>
 #include <string>
 #include <vector>
 
+#include "Export.h"
 #include "Graph/E3GCLight.h"
 #include "Matrix.h"
 
@@ -23,6 +25,10 @@ const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
 float GetUnit(const aiScene& scene, std::string_view type)
 {
+    aiString generator;
+    if (scene.mMetaData && scene.mMetaData->Get(AI_METADATA_SOURCE_GENERATOR, generator) &&
+        Text(generator) == UNITLESSGENERATOR)
+        return 0;
     constexpr std::string_view METRES[] = {"dae", "zae", "gltf", "glb", "ifc"};
     if (std::ranges::find(METRES, type) != std::end(METRES))
         return 1;
