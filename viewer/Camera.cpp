@@ -49,6 +49,15 @@ void Rotate(V4CCameraInfo& camera, const double (&about)[3], double angle)
     }
 }
 
+void TurnAboutTarget(V4CCameraInfo& camera, double right, double down)
+{
+    Advance(camera, camera.frame[AHEAD], camera.targetDistance);
+    Rotate(camera, {0, 0, 1}, right);
+    const double side[3] = {camera.frame[SIDE][0], camera.frame[SIDE][1], camera.frame[SIDE][2]};
+    Rotate(camera, side, down);
+    Advance(camera, camera.frame[AHEAD], -camera.targetDistance);
+}
+
 // What the view shows from side to side, at the target.
 double ShownWidth(const V4CCameraInfo& camera)
 {
@@ -64,11 +73,7 @@ void Turn(double right, double down)
     V4CCameraInfo camera;
     if (!GetCamera(camera))
         return;
-    Advance(camera, camera.frame[AHEAD], camera.targetDistance);
-    Rotate(camera, {0, 0, 1}, right);
-    const double side[3] = {camera.frame[SIDE][0], camera.frame[SIDE][1], camera.frame[SIDE][2]};
-    Rotate(camera, side, down);
-    Advance(camera, camera.frame[AHEAD], -camera.targetDistance);
+    TurnAboutTarget(camera, right, down);
     SetCamera(model, camera);
 }
 
@@ -99,19 +104,24 @@ void Zoom(double factor)
     SetCamera(model, camera);
 }
 
+// With no standard view the model is seen from the front, a little from the right and from above.
 void LookFrom(V4CRuntimeInstance* instance, int standardView)
 {
     V4CCameraInfo camera;
     const auto get = [&](V4EParameterSelector selector) {
         return instance && instance->GetParameter(selector, &camera, nullptr) == 0;
     };
-    if (standardView != V4E_VIEW_NONE && get(V4E_PARAMETER_CAMERA)) { // whose lens stays
-        camera.standardView = standardView;
-        get(V4E_PARAMETER_STANDARDCAMERA); // this one stands far away
-        SetCamera(instance, camera);
-        instance->ZoomToNode(instance->GetSceneRoot());
-    }
-    if (!get(standardView == V4E_VIEW_NONE ? V4E_PARAMETER_SUGGESTEDCAMERA : V4E_PARAMETER_CAMERA))
+    if (!get(V4E_PARAMETER_CAMERA)) // whose lens stays
+        return;
+    constexpr double RIGHT = 0.52, ABOVE = 0.35; // 30 and 20 degrees
+    const bool isFree = standardView == V4E_VIEW_NONE;
+    camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;
+    get(V4E_PARAMETER_STANDARDCAMERA); // this one stands far away
+    if (isFree)
+        TurnAboutTarget(camera, RIGHT, ABOVE);
+    SetCamera(instance, camera);
+    instance->ZoomToNode(instance->GetSceneRoot());
+    if (!get(V4E_PARAMETER_CAMERA))
         return;
     // The runtime's cameras cut off what is nearest in some models.
     const double back = 0.05 * camera.targetDistance;
