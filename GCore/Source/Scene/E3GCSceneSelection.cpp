@@ -66,7 +66,9 @@ bool TSCENE3D::SelectAll(bool select)
     StopAllBKTasks();
     selection->DeleteAll();
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
-        if (!(node->flags & e3_FLAG_AUXILIARY)) {
+        if (node->flags & e3_FLAG_AUXILIARY) {
+            node->flags &= ~e3_FLAG_SELECTED;
+        } else {
             node->flags |= e3_FLAG_SELECTED;
             selection->Insert(node);
         }
@@ -83,8 +85,9 @@ bool TSCENE3D::InvertSelection()
     selection->DeleteAll();
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
         if (node->flags & e3_FLAG_AUXILIARY)
-            continue;
-        node->flags ^= e3_FLAG_SELECTED;
+            node->flags &= ~e3_FLAG_SELECTED;
+        else
+            node->flags ^= e3_FLAG_SELECTED;
         if (node->flags & e3_FLAG_SELECTED)
             selection->Insert(node);
     }
