@@ -134,14 +134,15 @@ void TSCENE3D::UpdateShadowSize()
     const BOX3D box = gridBox.IsEmpty() ? BOX3D{{}, {}} : gridBox;
     const int across = 0, along = isZUp ? 1 : 2, up = isZUp ? 2 : 1;
     const POINT3D size = box.max - box.min, center = (box.min + box.max) / 2;
-    const float side = 1.5f * std::max(size[across], size[along]);
+    const float side = 1.5f * std::max(size[across], size[along]), below = 0.005f * size.x;
+    const bool isUpsideDown = floorPlane & 1;
 
     auto* const mesh = static_cast<TOBJ3D*>(dropShadow->node->object.get());
     for (int i = 0; i < 4; ++i) {
         POINT3D& corner = mesh->points[i];
         corner[across] = center[across] + (i == 1 || i == 2 ? side : -side) / 2;
         corner[along] = center[along] + (i >= 2 ? side : -side) / 2;
-        corner[up] = box.min[up] - 0.005f * size.x;
+        corner[up] = isUpsideDown ? box.max[up] + below : box.min[up] - below;
     }
     mesh->Update(e3_CHANGE_POINTS);
 
