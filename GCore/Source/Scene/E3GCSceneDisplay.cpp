@@ -29,6 +29,8 @@ bool TSCENE3D::SetColor(int index, uint32_t color)
     colors[index] = color;
     if (index == SCENE_COLOR_WIREFRAME)
         SetWireColor(color);
+    if (index == SCENE_COLOR_CLIPPLANE || index == SCENE_COLOR_XSECTION)
+        SetColors(); // of the plane that is there
     return true;
 }
 
