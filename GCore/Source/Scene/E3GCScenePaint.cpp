@@ -134,11 +134,8 @@ E3RESULT FRAME::Paint(_GdkDrawable* drawable, const tagRECT* rect)
         driver.SetBackground(scene.colors[SCENE_COLOR_BACKGROUND]);
         if (Answers(driver.FramePhase(DRIVER_PHASE_DRAW, 0)))
             Draw();
-        if (!(flags & SCENE_RENDER_NOSTATUS)) {
+        if (!(flags & SCENE_RENDER_NOSTATUS))
             scene.SetRenderProcess(0, context);
-            if (!(scene.sceneFlags & SCENE_FLAG_QUIET))
-                MeasureRate();
-        }
         // What an interrupt has left out is painted next time.
         viewport.dirty &= ~e3_DIRTY_ALWAYS;
         if (!Interrupted(e3_INTERRUPT_CANCEL))
@@ -146,7 +143,9 @@ E3RESULT FRAME::Paint(_GdkDrawable* drawable, const tagRECT* rect)
         if (isForced)
             driver.FramePhase(DRIVER_PHASE_FORCEDDONE, 0);
         scene.RenderViewportTexts(&viewport, result);
-        driver.FramePhase(DRIVER_PHASE_DRAWN, 0);
+        driver.FramePhase(DRIVER_PHASE_DRAWN, 0); // most of the work
+        if (!(flags & SCENE_RENDER_NOSTATUS) && !(scene.sceneFlags & SCENE_FLAG_QUIET))
+            MeasureRate();
     }
     if (drawable && !Interrupted(e3_INTERRUPT_CANCEL))
         driver.PresentFrame(drawable, rect);
