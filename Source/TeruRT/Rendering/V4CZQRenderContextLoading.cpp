@@ -6,6 +6,7 @@
 #include "Foundation/E3GCFileType.h"
 #include "Rendering/V4CFormatOptions.h"
 #include "Rendering/V4CZQCrossOverStream.h"
+#include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
 
@@ -158,6 +159,8 @@ void V4CZQRenderContext::PostProcessScene()
     }
     if (moving && moving != scene->activeRange)
         scene->ActivateRange(moving);
+    if (scene->render->switches & RENDER_SWITCH_OWNLIGHTS) // the model may have brought some
+        scene->SetLight(scene->render->lightScheme);
 }
 
 void V4CZQRenderContext::CreateTMControllers()

@@ -91,6 +91,7 @@ void V4CWqScene::SetLightingScheme(V4ELightingScheme scheme)
     scene->SetParam(SCENE_PARAM_OWNLIGHTS, isOfFile, e3_VALUE_BOOL);
     if (!isOfFile)
         scene->SetLightScheme(own);
+    UpdateCollections();
     scene->CalcViewVolume(nullptr);
 }
 
