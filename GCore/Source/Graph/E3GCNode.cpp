@@ -483,10 +483,11 @@ int e3_NODE::GetObjectsList(e3_COLLECTION* list, e3_TYPE type)
 
 bool e3_NODE::FlushGeometryCache(uint32_t parts)
 {
+    std::unordered_set<e3_OBJECT*> flushed; // it tells all nodes that share it
     AskTree(
         this, [&](e3_NODE* node) { node->FlushGeometryCache(parts); },
         [&](e3_NODE* node) {
-            if (node->object)
+            if (node->object && flushed.insert(node->object).second)
                 node->object->FlushGeometryCache(parts);
         });
     return true;

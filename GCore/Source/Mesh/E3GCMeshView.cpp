@@ -55,7 +55,9 @@ bool TOBJ3D::CheckMatrixCache(e3_VIEWPORT* viewport, const MATRIX3D* world)
     if (!changes)
         return false;
     UpdateWorldCameraCache(changes, world, viewport->lens);
-    uint32_t spoiled = changes & MATRIX_CHANGED ? e3_CACHE_ONMATRIX : e3_CACHE_ONCAMERA;
+    // A driver that transforms wants normals that don't depend on the matrix.
+    const bool spoilsNormals = changes & MATRIX_CHANGED && !(scene && scene->GPU());
+    uint32_t spoiled = spoilsNormals ? e3_CACHE_ONMATRIX : e3_CACHE_ONCAMERA;
     if (scene && scene->sceneFlags & SCENE_FLAG_HEADLIGHT)
         spoiled |= e3_CACHE_ONLIGHT;
     FlushGeometryCache(spoiled);

@@ -73,12 +73,7 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
         OnModelChanged();
 }
 
-void TSCENE3D::DoneSmoothGroups()
-{
-    for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
-        if (node->object && node->object->GetType() == e3_TYPE_MESH)
-            node->object->FlushGeometryCache(e3_CACHE_RENDERVERTICES);
-}
+void TSCENE3D::DoneSmoothGroups() { FlushGeometryCache(e3_CACHE_RENDERVERTICES); }
 
 void TSCENE3D::UpdateObjectsColors() { FlushGeometryCache(e3_CACHE_ONLIGHT); }
 
