@@ -495,12 +495,14 @@ public:
 
     // Mode 1: of triangles, 2: of vertices, 4: stored normals go through the matrix.
     void CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix);
-    void CalcVertexesColors(POINT3D* working);
+    // Lights and working points are in the world. Turn brings normals there that aren't.
+    void CalcVertexesColors(POINT3D* working, const MATRIX3D* turn = nullptr);
     void CalcVertexesColors2(POINT3D* working);
-    void CalcFacetColors(POINT3D* working);
+    void CalcFacetColors(POINT3D* working, const MATRIX3D* turn = nullptr);
     void CalcFacetColors2(POINT3D* working);
-    void CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working);
-    void CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working);
+    void CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working, const MATRIX3D* turn = nullptr);
+    void CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working,
+                            const MATRIX3D* turn = nullptr);
     bool CalcEdgeFlags(e3_VIEWPORT* viewport, uint32_t request, const MATRIX3D* world);
 
     // Flushes what was computed for another world matrix or camera, and answers whether there was

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCWorkers.h"
@@ -149,19 +150,29 @@ private:
         return result;
     }
 
-    // In the world, unless the driver transforms.
+    // In the world, unless the driver transforms. Light is always found there.
     void FindWorkingPoints()
     {
-        points = mesh.points;
-        if (!world || world->IsIdentity(0) || isObjectSpace)
+        points = litPoints = mesh.points;
+        if (!world || world->IsIdentity(0) || (isObjectSpace && !(request & COLORPARTS)))
             return;
         moved.resize(mesh.pointcount);
         const matrix3d matrix(*world);
         e3Parallel(mesh.pointcount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
             matrix.TransformPoints(mesh.points + begin, &moved[begin], int(end - begin));
         });
-        points = moved.data();
+        litPoints = moved.data();
+        if (!isObjectSpace) {
+            points = litPoints;
+            return;
+        }
+        normalsToWorld = *world;
+        normalsToWorld->NoTranslate();
+        normalsToWorld->Invert();
+        normalsToWorld->Transpose();
     }
+
+    const MATRIX3D* GetTurn() const { return normalsToWorld ? &*normalsToWorld : nullptr; }
 
     E3RESULT Smooth()
     {
@@ -199,9 +210,9 @@ private:
         } else {
             const TINT tint(mesh, request);
             if (work & e3_CACHE_FACETCOLORS)
-                mesh.CalcFacetColors(points);
+                mesh.CalcFacetColors(litPoints, GetTurn());
             if (work & e3_CACHE_FACETHIGHLIGHTS)
-                mesh.CalcSpecularFacets(viewport, points);
+                mesh.CalcSpecularFacets(viewport, litPoints, GetTurn());
         }
         mesh.cacheflags |= work & FACETPARTS;
     }
@@ -220,7 +231,7 @@ private:
             if (interrupt & e3_INTERRUPT_CANCEL) {
                 result = -1;
             } else {
-                mesh.CalcVertexesColors(points);
+                mesh.CalcVertexesColors(litPoints, GetTurn());
                 mesh.cacheflags |= e3_CACHE_VERTEXCOLORS;
             }
         }
@@ -228,7 +239,7 @@ private:
             if (interrupt & e3_INTERRUPT_STOP) {
                 result = -1;
             } else {
-                mesh.CalcSpecular(viewport, points);
+                mesh.CalcSpecular(viewport, litPoints, GetTurn());
                 mesh.cacheflags |= e3_CACHE_VERTEXHIGHLIGHTS;
             }
         }
@@ -258,7 +269,8 @@ private:
     e3_CONTEXT* const context;
     const bool isObjectSpace;
     e3_LARGEARRAY<POINT3D> moved;
-    POINT3D* points = nullptr; // moved, or the mesh's own
+    POINT3D *points = nullptr, *litPoints = nullptr; // moved, or the mesh's own
+    std::optional<MATRIX3D> normalsToWorld;          // unless they are there
 };
 
 } // namespace

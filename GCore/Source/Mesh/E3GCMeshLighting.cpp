@@ -40,6 +40,12 @@ uint32_t Light(e3_COLLECTION* lights, const POINT3D& point, const POINT3D& norma
     return color.lightMask;
 }
 
+// Normals may still lie as in the mesh, while the lights are in the world.
+POINT3D Turned(const POINT3D& normal, const MATRIX3D* turn)
+{
+    return turn ? turn->VectorTransform(normal).Normalize() : normal;
+}
+
 const MATERIAL3D* FacetMaterial(const TOBJ3D& mesh, uint32_t triangle)
 {
     return static_cast<MATERIAL3D*>(mesh.GetFaceMaterial(mesh.tris[triangle].face));
@@ -47,29 +53,30 @@ const MATERIAL3D* FacetMaterial(const TOBJ3D& mesh, uint32_t triangle)
 
 } // namespace
 
-void TOBJ3D::CalcVertexesColors(POINT3D* working)
+void TOBJ3D::CalcVertexesColors(POINT3D* working, const MATRIX3D* turn)
 {
     e3_COLLECTION* const lights = scene ? scene->GetLights() : nullptr;
     e3Parallel(rvcount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i)
             rvcolors[i].lightMask =
-                uint8_t(Light(lights, working[rverts[i].point], *rverts[i].normal,
+                uint8_t(Light(lights, working[rverts[i].point], Turned(*rverts[i].normal, turn),
                               static_cast<MATERIAL3D*>(rvcolors[i].material), &rvcolors[i].color,
                               rvbackcolors ? &rvbackcolors[i] : nullptr));
     });
 }
 
-void TOBJ3D::CalcFacetColors(POINT3D* working)
+void TOBJ3D::CalcFacetColors(POINT3D* working, const MATRIX3D* turn)
 {
     e3_COLLECTION* const lights = scene ? scene->GetLights() : nullptr;
     e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i)
-            Light(lights, GetTriMiddle(i, working), trinormals[i], FacetMaterial(*this, i),
-                  &facetcolors[i], facetbackcolors ? &facetbackcolors[i] : nullptr);
+            Light(lights, GetTriMiddle(i, working), Turned(trinormals[i], turn),
+                  FacetMaterial(*this, i), &facetcolors[i],
+                  facetbackcolors ? &facetbackcolors[i] : nullptr);
     });
 }
 
-void TOBJ3D::CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working)
+void TOBJ3D::CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working, const MATRIX3D* turn)
 {
     e3_COLLECTION* const lights = scene ? scene->GetLights() : nullptr;
     if (!viewport || !lights)
@@ -80,14 +87,15 @@ void TOBJ3D::CalcSpecular(e3_VIEWPORT* viewport, POINT3D* working)
             RVertColor& color = rvcolors[i];
             const POINT3D& point = working[rverts[i].point];
             if (color.lightMask)
-                e3AddHighlight(lights, color.lightMask, point, *rverts[i].normal, view.From(point),
-                             e3_LIGHTTHRESHOLD, static_cast<MATERIAL3D*>(color.material),
-                             &color.color, rvbackcolors ? &rvbackcolors[i] : nullptr);
+                e3AddHighlight(lights, color.lightMask, point, Turned(*rverts[i].normal, turn),
+                               view.From(point), e3_LIGHTTHRESHOLD,
+                               static_cast<MATERIAL3D*>(color.material), &color.color,
+                               rvbackcolors ? &rvbackcolors[i] : nullptr);
         }
     });
 }
 
-void TOBJ3D::CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working)
+void TOBJ3D::CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working, const MATRIX3D* turn)
 {
     e3_COLLECTION* const lights = scene ? scene->GetLights() : nullptr;
     if (!viewport || !lights)
@@ -96,10 +104,11 @@ void TOBJ3D::CalcSpecularFacets(e3_VIEWPORT* viewport, POINT3D* working)
     e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i) {
             const POINT3D middle = GetTriMiddle(i, working);
-            e3AddHighlight(lights, ALLLIGHTS, middle, trinormals[i], view.From(middle),
-                         std::nextafter(e3_LIGHTTHRESHOLD, 0.f), // facets count from there on
-                         FacetMaterial(*this, i), &facetcolors[i],
-                         facetbackcolors ? &facetbackcolors[i] : nullptr);
+            e3AddHighlight(lights, ALLLIGHTS, middle, Turned(trinormals[i], turn),
+                           view.From(middle),
+                           std::nextafter(e3_LIGHTTHRESHOLD, 0.f), // facets count from there on
+                           FacetMaterial(*this, i), &facetcolors[i],
+                           facetbackcolors ? &facetbackcolors[i] : nullptr);
         }
     });
 }

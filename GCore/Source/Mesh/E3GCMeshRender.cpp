@@ -207,11 +207,13 @@ uint32_t TOBJ3D::_PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const 
         options |= e3_CACHE_SMOOTH;
     if (spec.flags & RENDER_SPEC_SELECTED)
         options |= uint32_t(e3_CACHE_TINTSELECTED) | e3_CACHE_MATERIALS;
-    const bool showsOutlines =
-        spec.mode >= RENDER_MODE_ILLUSTRATION && spec.mode <= RENDER_MODE_SHADED_ILLUSTRATION;
+    // Outlines, and the colours of edges and points, are made here for each place and view.
+    const bool dependsOnView =
+        spec.mode == RENDER_MODE_SHADED_VERTICES || spec.mode == RENDER_MODE_SHADED_WIREFRAME ||
+        (spec.mode >= RENDER_MODE_ILLUSTRATION && spec.mode <= RENDER_MODE_SHADED_ILLUSTRATION);
     if (scene->GPU()) {
         options |= e3_CACHE_DRIVERLIGHTS;
-        if (!showsOutlines)
+        if (!dependsOnView)
             return options;
     }
     if (CheckMatrixCache(viewport, world) && spec.pass == RENDER_PASS_SORTED)
