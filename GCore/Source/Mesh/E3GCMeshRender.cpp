@@ -209,7 +209,8 @@ uint32_t TOBJ3D::_PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const 
         options |= uint32_t(e3_CACHE_TINTSELECTED) | e3_CACHE_MATERIALS;
     // Outlines, and the colours of edges and points, are made here for each place and view.
     const bool dependsOnView =
-        spec.mode == RENDER_MODE_SHADED_VERTICES || spec.mode == RENDER_MODE_SHADED_WIREFRAME ||
+        meshopts & e3_MESHOPT_OUTLINE || spec.mode == RENDER_MODE_SHADED_VERTICES ||
+        spec.mode == RENDER_MODE_SHADED_WIREFRAME ||
         (spec.mode >= RENDER_MODE_ILLUSTRATION && spec.mode <= RENDER_MODE_SHADED_ILLUSTRATION);
     if (scene->GPU()) {
         options |= e3_CACHE_DRIVERLIGHTS;
@@ -294,8 +295,10 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
             request |= GetRequiredCache(RENDER_MODE_BOUNDING_BOX, options);
         if (settings.drawOptions & RENDER_DRAW_VERTICES)
             request |= GetRequiredCache(RENDER_MODE_VERTICES, options);
-        if (settings.drawOptions & RENDER_DRAW_WIREFRAME || meshopts & e3_MESHOPT_OUTLINE)
+        if (settings.drawOptions & RENDER_DRAW_WIREFRAME)
             request |= GetRequiredCache(RENDER_MODE_WIREFRAME, options);
+        if (meshopts & e3_MESHOPT_OUTLINE)
+            request |= GetRequiredCache(RENDER_MODE_OUTLINE_LINES, options);
     }
     if (trinormals && !(request & e3_CACHE_TRIANGLENORMALS) && !(meshopts & e3_MESHOPT_MOVING))
         DestroyGeometryCache(e3_CACHE_TRIANGLENORMALS);
