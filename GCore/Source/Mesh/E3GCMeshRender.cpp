@@ -369,7 +369,8 @@ E3RESULT TOBJ3D::RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& s
     }
     const bool isBoxOrPoints =
         spec.mode >= RENDER_MODE_BOUNDING_BOX && spec.mode <= RENDER_MODE_SHADED_VERTICES;
-    if (linecount && !isBoxOrPoints)
+    const bool isGone = node->opacity <= 0 && !(settings.switches & RENDER_SWITCH_NOTRANSPARENCY);
+    if (linecount && !isBoxOrPoints && !isGone)
         driver->DrawMeshLines(this);
     if (settings.switches & RENDER_SWITCH_VERTEXCROSSES) {
         driver->AdjustLevel(1);
