@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "Graph/E3GCPalette.h"
+
 namespace
 {
 
@@ -53,6 +55,7 @@ private:
         if (mesh.facematerials)
             out.triangleMaterials[triangle] = material;
         const e3_FACE texture = out.hasTexture ? mesh.texfaces[face] : nullptr;
+        const e3_FACE color = mesh.colorpoints && mesh.colorfaces ? mesh.colorfaces[face] : nullptr;
         POINT3D flat;
         if (!smooth)
             flat = FlatNormal(triangle);
@@ -63,6 +66,10 @@ private:
                 if (const uint32_t point = texture[mesh.GetTriCorner(triangle, k)];
                     point < mesh.texcount)
                     corner.texture = mesh.texpoints[point];
+            if (color)
+                if (const uint32_t point = color[mesh.GetTriCorner(triangle, k)];
+                    point < mesh.colorcount)
+                    corner.color = PackColor(mesh.colorpoints[point]);
             uint32_t& place = out.triangles[3 * size_t(triangle) + k];
             if (smooth) {
                 const uint32_t vertex = mesh.tris[triangle].rv[k];
@@ -82,7 +89,7 @@ private:
     {
         for (uint32_t i = latest[vertex]; i != NONE; i = next[i])
             if (out.corners[i].texture == corner.texture &&
-                out.corners[i].material == corner.material)
+                out.corners[i].material == corner.material && out.corners[i].color == corner.color)
                 return i;
         next.push_back(latest[vertex]);
         latest[vertex] = uint32_t(out.corners.size());

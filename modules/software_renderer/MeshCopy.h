@@ -13,6 +13,7 @@ struct MESHCOPY {
         POINT3D normal;
         POINT2D texture; // as in the mesh: each material transforms it
         uint32_t material;
+        uint32_t color = 0xFFFFFF; // 0x00BBGGRR; the material's colours are multiplied by it
     };
 
     std::vector<CORNER> corners;

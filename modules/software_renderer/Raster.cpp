@@ -20,6 +20,18 @@ uint32_t Word(const RColor& color)
     return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
 }
 
+// What a corner's own colour leaves of the light.
+void Tint(RColor& color, uint32_t own)
+{
+    if (own == 0xFFFFFF)
+        return;
+    for (int k = 0; k < 3; ++k) {
+        const int part = own >> 8 * k & 255;
+        color.base[k] = uint8_t(color.base[k] * part / 255);
+        color.shown[k] = uint8_t(color.shown[k] * part / 255);
+    }
+}
+
 // Odd sizes and places, which lead nowhere, give an end of the range.
 int Fixed(float pixels)
 {
@@ -196,12 +208,16 @@ void RASTER::MakeVertex(const ENTRY& entry, const MESHCOPY::CORNER& corner, VERT
         normal.Normalize();
         VERTEXCOLOR color{view.lights, &normal, &point, &material, &front, backColor};
         _CalcVertexColor(color);
+        Tint(front, corner.color);
+        if (backColor)
+            Tint(back, corner.color);
         if (view.hasHighlights && color.lightMask)
             e3AddHighlight(view.lights, uint8_t(color.lightMask), point, normal,
                            toViewer->From(point), e3_LIGHTTHRESHOLD, &material, &front, backColor);
     } else {
         for (int k = 0; k < 3; ++k)
             front.shown[k] = uint8_t(std::clamp(material.litBase[k], 0.f, 1.f) * 255);
+        Tint(front, corner.color);
         back = front;
     }
     out.front = Word(front);
