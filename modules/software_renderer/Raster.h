@@ -163,6 +163,8 @@ private:
         std::vector<uint32_t> starts;                     // of each layer's tiles in the list
         std::vector<uint32_t> list;                       // shapes, tile by tile
     };
+    struct VEIL;
+    struct VEILS;
     struct SAMPLES; // of a tile
     static constexpr uint32_t PIECE = 2048;
     static constexpr uint32_t SHAPEBITS = 14; // a job never has more shapes

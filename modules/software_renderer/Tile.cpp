@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <emmintrin.h>
+#include <utility>
 
 namespace
 {
@@ -308,34 +309,81 @@ template<class Take> void TILE::Resolve(Take take)
         }
 }
 
+// Goes roughly from near to far, so that most of what can't be seen through others is left out.
+void TILE::CollectVeils()
+{
+    constexpr float INVISIBLE = 1 / 512.f;
+    std::vector<std::pair<float, int>> shapes; // by their distance
+    ForShapes(LAYER_BLENDED, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
+        float distance = 0;
+        for (const uint32_t corner : shape.corners)
+            distance += raster.At(job, corner).depth;
+        shapes.emplace_back(distance, number);
+    });
+    std::ranges::sort(shapes, {}, &std::pair<float, int>::first);
+
+    s.veilList.clear();
+    std::fill(std::begin(s.veils), std::end(s.veils), RASTER::VEILS());
+    for (const auto& [distance, number] : shapes) {
+        const RASTER::JOB& job = raster.jobs[uint32_t(number) >> RASTER::SHAPEBITS];
+        shader.Use(number);
+        const SURFACE& surface = *shader.surface;
+        const auto& shape = job.shapes[number & ((1 << RASTER::SHAPEBITS) - 1)];
+        Cover<false>(job, shape, [&, number = number](int at, INT4 inside, FLOAT4 depth) {
+            const int set =
+                Signs((inside >= 0) & (depth <= (surface.isLine ? Nearness(at) : s.depth[at])));
+            const float middle = (depth[0] + depth[1] + depth[2] + depth[3]) / SAMPLECOUNT;
+            RASTER::VEILS& veils = s.veils[at];
+            if (!set || (veils.through < INVISIBLE && middle > veils.deepest))
+                return;
+            const FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
+                                           float(top + at / SIZE) + MIDDLES.y[set]);
+            if (color[3] <= 0)
+                return;
+            if (set == ALLSAMPLES) {
+                veils.through *= 1 - color[3] * (1 / 255.f);
+                veils.deepest = std::max(veils.deepest, middle);
+            }
+            const int next = std::exchange(veils.latest, int(s.veilList.size()));
+            s.veilList.push_back({Packed(color), middle, number, next, uint32_t(set)});
+        });
+    }
+}
+
+// Surfaces may cross, so each pixel has its own order. At one depth the later one lies in front.
 void TILE::Blend()
 {
+    constexpr float SAMEDEPTH = 1 / 65536.f; // the part of a depth by which rounding may change it
+    const auto isBehind = [](const RASTER::VEIL& a, const RASTER::VEIL& b) {
+        const float further = a.depth - b.depth, same = SAMEDEPTH * std::fabs(a.depth);
+        return further > same || (further >= -same && a.number < b.number);
+    };
     Resolve([&](int at, int set, FLOAT4 color) {
         for (; set; set &= set - 1)
             s.color[at][__builtin_ctz(set)] = color;
     });
-    ForShapes(LAYER_BLENDED, [&](const RASTER::JOB& job, const RASTER::SHAPE& shape, int number) {
-        shader.Use(number);
-        const SURFACE& surface = *shader.surface;
-        Cover<false>(job, shape, [&](int at, INT4 inside, FLOAT4 depth) {
-            const INT4 hit =
-                (inside >= 0) & (depth <= (surface.isLine ? Nearness(at) : s.depth[at]));
-            int set = Signs(hit);
-            if (!set)
-                return;
-            FLOAT4 color = shader.At(float(left + at % SIZE) + MIDDLES.x[set],
-                                     float(top + at / SIZE) + MIDDLES.y[set]);
-            // The triangles of a mesh come in any order: here an opaque one hides later ones.
-            if (color[3] > 254.5f)
-                s.depth[at] = hit & (depth < s.depth[at]) ? depth : s.depth[at];
+    CollectVeils();
+    std::vector<RASTER::VEIL> sorted; // from far to near
+    for (int at = 0; at < SIZE * height; ++at) {
+        sorted.clear();
+        for (int i = s.veils[at].latest; i != NOTHING; i = s.veilList[i].next) {
+            const RASTER::VEIL veil = s.veilList[i];
+            size_t place = sorted.size();
+            sorted.emplace_back();
+            for (; place && isBehind(veil, sorted[place - 1]); --place)
+                sorted[place] = sorted[place - 1];
+            sorted[place] = veil;
+        }
+        for (const RASTER::VEIL& veil : sorted) {
+            FLOAT4 color = Unpacked(veil.color);
             const float part = color[3] * (1 / 255.f);
             color[3] = 255;
-            for (; set; set &= set - 1) {
+            for (int set = int(veil.samples); set; set &= set - 1) {
                 FLOAT4& under = s.color[at][__builtin_ctz(set)];
                 under += (color - under) * part;
             }
-        });
-    });
+        }
+    }
 }
 
 void TILE::PaintModel(uint32_t* model)

@@ -8,6 +8,22 @@ constexpr int SAMPLECOUNT = 4;
 constexpr INT4 SAMPLEX = {96, 224, 32, 160}, SAMPLEY = {32, 96, 160, 224};
 constexpr int FIRSTSAMPLE = 32, LASTSAMPLE = 224;
 
+// A translucent triangle in one pixel.
+struct RASTER::VEIL {
+    uint32_t color; // with its opacity
+    float depth;
+    int number;                     // of job and shape
+    int next : 28;                  // in the same pixel, or -1
+    uint32_t samples : SAMPLECOUNT; // a bit for each that it covers
+};
+
+// All of them in a pixel.
+struct RASTER::VEILS {
+    int latest = -1;
+    float through = 1; // what they leave of the light from behind the deepest
+    float deepest = -3e38f;
+};
+
 struct RASTER::SAMPLES {
     static constexpr int PIXELS = TILESIZE * TILESIZE;
     static constexpr int BLOCK = 8; // pixels along its sides
@@ -18,6 +34,8 @@ struct RASTER::SAMPLES {
     FLOAT4 color[PIXELS][SAMPLECOUNT]; // once something must be blended
     bool isCovered[PIXELS];            // by overlays
     float farthest[BLOCKS * BLOCKS];   // nothing in a block lies deeper
+    VEILS veils[PIXELS];
+    std::vector<VEIL> veilList;
 };
 
 // Gives the colour of one triangle anywhere on the screen.
@@ -65,6 +83,7 @@ private:
     FLOAT4 Nearness(int at);
     float GetSlack(int number);
     FLOAT4 Background(int x, int y) const;
+    void CollectVeils();
     void Blend();
     template<class Take> void Resolve(Take take);
 
