@@ -74,27 +74,47 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     return map;
 }
 
-std::vector<MODELVALUE> ImportValues(const aiMaterial& material, bool isCollada)
+constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
+
+bool IsCollada(std::string_view type) { return type == "dae" || type == "zae"; }
+
+// How strong the highlights are, where the file doesn't say so itself.
+std::optional<float> GetStrength(const aiMaterial& material, std::string_view type)
+{
+    float exponent = 0;
+    material.Get(AI_MATKEY_SHININESS, exponent);
+    int mode = aiShadingMode_Phong;
+    if (IsCollada(type) || type == "obj")
+        material.Get(AI_MATKEY_SHADING_MODEL, mode);
+    if (exponent <= 0 || mode == aiShadingMode_Gouraud) // there it means matt
+        return 0;
+    aiColor3D color;
+    if (material.Get(AI_MATKEY_COLOR_SPECULAR, color) != aiReturn_SUCCESS)
+        return WEAK;
+    return {};
+}
+
+std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_view type)
 {
     std::vector<MODELVALUE> values;
     for (const MATERIALKEY& key : COLORKEYS) {
         aiColor3D color;
-        if (material.Get(key.name, key.type, key.index, color) == aiReturn_SUCCESS)
-            values.push_back({key.parameter, {color.r, color.g, color.b}});
+        if (material.Get(key.name, key.type, key.index, color) != aiReturn_SUCCESS)
+            continue;
+        values.push_back({key.parameter, {color.r, color.g, color.b}});
     }
     for (const MATERIALKEY& key : NUMBERKEYS) {
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
-        // Many Collada files mean the opposite of what they say.
-        const bool isSwapped =
-            isCollada && key.parameter == e3_PARAM_MATERIALOPACITY && number == 0;
-        values.push_back({key.parameter, {isSwapped ? 1 : number, 0, 0}});
+        if (key.parameter == e3_PARAM_MATERIALOPACITY && IsCollada(type) && number == 0)
+            number = 1; // many files mean the opposite of what they say
+        if (key.parameter == e3_PARAM_PHONG && number <= 1 && (IsCollada(type) || type == "x3d"))
+            number *= 128; // it counts from 0 to 1
+        values.push_back({key.parameter, {number, 0, 0}});
     }
-    // An exponent of 0 says that there are no highlights, whatever their colour.
-    float exponent = 0;
-    if (material.Get(AI_MATKEY_SHININESS, exponent) == aiReturn_SUCCESS && exponent <= 0)
-        values.push_back({e3_PARAM_SPECULARSTRENGTH, {}});
+    if (const auto strength = GetStrength(material, type))
+        values.push_back({e3_PARAM_SPECULARSTRENGTH, {*strength, 0, 0}});
     return values;
 }
 
@@ -118,7 +138,7 @@ void IMPORTER::ImportMaterials(MODEL& model) const
         aiString name;
         if (material->Get(AI_MATKEY_NAME, name) == aiReturn_SUCCESS)
             result.name = Keep(std::string(name.C_Str()));
-        result.values = Keep(ImportValues(*material, type == "dae" || type == "zae"));
+        result.values = Keep(ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
 
         std::vector<MODELMAP> maps;
