@@ -76,6 +76,30 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
 
 constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
 
+// Whether Assimp made it for faces that have none. Its grey differs from format to format.
+bool IsMadeUp(const aiMaterial& material, std::string_view type)
+{
+    constexpr float GREYS[] = {0.3f, 0.6f, 0.8f, 0.9f, 1};
+    aiString name;
+    aiColor3D diffuse;
+    material.Get(AI_MATKEY_NAME, name);
+    const bool isNamedSo = Text(name) == AI_DEFAULT_MATERIAL_NAME || Text(name) == "%%%DEFAULT" ||
+                           (!name.length && (type == "off" || type == "ply"));
+    return isNamedSo && material.Get(AI_MATKEY_COLOR_DIFFUSE, diffuse) == aiReturn_SUCCESS &&
+           diffuse.r == diffuse.g && diffuse.g == diffuse.b &&
+           std::ranges::find(GREYS, float(diffuse.r)) != std::end(GREYS) &&
+           !material.GetTextureCount(aiTextureType_DIFFUSE);
+}
+
+// In its place: the look of the scene's own material, but white under the colours of corners.
+std::vector<MODELVALUE> GetPlainValues(bool hasColors)
+{
+    std::vector<MODELVALUE> values{{e3_PARAM_SPECULARSTRENGTH, {WEAK, 0, 0}}};
+    if (hasColors)
+        values.push_back({e3_PARAM_DIFFUSE, {1, 1, 1}});
+    return values;
+}
+
 bool IsCollada(std::string_view type) { return type == "dae" || type == "zae"; }
 
 // How strong the highlights are, where the file doesn't say so itself.
@@ -133,12 +157,18 @@ bool HasTextureAlpha(const aiMaterial& material)
 void IMPORTER::ImportMaterials(MODEL& model) const
 {
     PICTURES pictures(scene, files);
+    const auto hasColors = [&](const aiMaterial* material) {
+        return std::ranges::any_of(std::span(scene.mMeshes, scene.mNumMeshes), [&](aiMesh* mesh) {
+            return scene.mMaterials[mesh->mMaterialIndex] == material && mesh->HasVertexColors(0);
+        });
+    };
     for (const aiMaterial* const material : std::span(scene.mMaterials, scene.mNumMaterials)) {
         MODELMATERIAL& result = model.materials.emplace_back();
         aiString name;
         if (material->Get(AI_MATKEY_NAME, name) == aiReturn_SUCCESS)
             result.name = Keep(std::string(name.C_Str()));
-        result.values = Keep(ImportValues(*material, type));
+        result.values = Keep(IsMadeUp(*material, type) ? GetPlainValues(hasColors(material))
+                                                       : ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
 
         std::vector<MODELMAP> maps;
