@@ -43,8 +43,9 @@ struct MODELMATERIAL {
     std::span<const MODELVALUE> values;
     std::span<const MODELMAP> maps;
     uint32_t usesTextureAlpha = 0;
+    uint32_t isOpaque = 0; // whatever the alpha channel of its picture says
 
-    void Pass(auto& file) { file(name, values, maps, usesTextureAlpha); }
+    void Pass(auto& file) { file(name, values, maps, usesTextureAlpha, isOpaque); }
 };
 
 // Elements and, for each corner of the mesh's faces, the one that it has. Both may be empty.

@@ -352,7 +352,9 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
     for (const int number : NUMBERS)
         values.push_back({number, {e3GetFloat(from, number), 0, 0}});
     result.values = Keep(std::move(values));
-    result.usesTextureAlpha = (from->options & MATERIAL_OPTION_TEXTUREALPHA) != 0;
+    // The scene may show the alpha of all pictures.
+    result.usesTextureAlpha = from->options & MATERIAL_OPTION_TEXTUREALPHA ||
+                              (from->transparent && !from->maps[MAP_OPACITY].picture);
     std::vector<MODELMAP> maps;
     for (int i = 0; i < MAP_COUNT; ++i) {
         const MATERIALMAP& map = from->maps[i];

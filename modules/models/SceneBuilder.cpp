@@ -441,6 +441,8 @@ MATERIAL3D* SceneBuilder::MakeMaterial(const MODELMATERIAL& from)
     }
     if (from.usesTextureAlpha)
         material->SetParam(e3_PARAM_TEXTUREALPHA, true, e3_VALUE_BOOL);
+    if (from.isOpaque)
+        material->options |= MATERIAL_OPTION_OPAQUE;
     for (const MODELMAP& map : from.maps)
         SetMap(material, map);
     return material;

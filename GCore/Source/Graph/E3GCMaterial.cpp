@@ -183,7 +183,7 @@ void MATERIAL3D::Update(uint32_t updateFlags)
         alpha = Saturate<int>(opacity * 255);
     } else {
         alpha = 255;
-        transparent = (HasAlphaChannel(diffuseMap.picture) &&
+        transparent = (!(options & MATERIAL_OPTION_OPAQUE) && HasAlphaChannel(diffuseMap.picture) &&
                        diffuseMap.picture->flags & e3_PICTURE_USEALPHA) ||
                       (maps[MAP_OPACITY].picture && scene && scene->transparencyMode);
     }

@@ -78,6 +78,7 @@ constexpr int e3MapParam(int map, MATERIAL_MAPPARAM item)
 enum MATERIAL_OPTION : uint32_t {
     MATERIAL_OPTION_USE233 = 0x2,
     MATERIAL_OPTION_TEXTUREALPHA = 0x10, // pictures keep their alpha channel
+    MATERIAL_OPTION_OPAQUE = 0x20,       // though nothing shows through it
 };
 
 // The numbers are shared with the usage counts of pictures and the texture stages of drivers.

@@ -74,6 +74,14 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     return map;
 }
 
+// What glTF says of a material's alpha; of other formats nothing.
+std::string GetAlphaMode(const aiMaterial& material)
+{
+    aiString mode;
+    material.Get(AI_MATKEY_GLTF_ALPHAMODE, mode);
+    return mode.C_Str();
+}
+
 constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
 
 // Whether Assimp made it for faces that have none. Its grey differs from format to format.
@@ -131,8 +139,12 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
-        if (key.parameter == e3_PARAM_MATERIALOPACITY && IsCollada(type) && number == 0)
-            number = 1; // many files mean the opposite of what they say
+        if (key.parameter == e3_PARAM_MATERIALOPACITY) {
+            // Many Collada files mean the opposite of what they say.
+            const bool isSwapped = IsCollada(type) && number == 0;
+            if (isSwapped || GetAlphaMode(material) == "OPAQUE")
+                number = 1;
+        }
         if (key.parameter == e3_PARAM_PHONG && number <= 1 && (IsCollada(type) || type == "x3d"))
             number *= 128; // it counts from 0 to 1
         values.push_back({key.parameter, {number, 0, 0}});
@@ -145,9 +157,8 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
 // Whether the alpha channel of the diffuse picture cuts holes into the surface.
 bool HasTextureAlpha(const aiMaterial& material)
 {
-    aiString mode;
-    if (material.Get(AI_MATKEY_GLTF_ALPHAMODE, mode) == aiReturn_SUCCESS)
-        return Text(mode) != "OPAQUE";
+    if (const std::string mode = GetAlphaMode(material); !mode.empty())
+        return mode != "OPAQUE";
     const auto opacity = GetTexture(material, aiTextureType_OPACITY);
     return opacity && opacity == GetTexture(material, aiTextureType_DIFFUSE);
 }
@@ -170,6 +181,7 @@ void IMPORTER::ImportMaterials(MODEL& model) const
         result.values = Keep(IsMadeUp(*material, type) ? GetPlainValues(hasColors(material))
                                                        : ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
+        result.isOpaque = GetAlphaMode(*material) == "OPAQUE";
 
         std::vector<MODELMAP> maps;
         for (const auto& [kind, map] : TEXTUREKEYS) {
