@@ -211,7 +211,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
 {
     PARTS parts;
     uint32_t vertexCount = 0, channelCount = 0, faceCount = 0;
-    bool hasNormals = type != "stl"; // there they only say how the triangles lie
+    bool hasNormals = type != "stl" && type != "3ds"; // there they only say how the triangles lie
     bool hasColors = false;
     for (const unsigned index : indices) {
         const aiMesh* const mesh = scene.mMeshes[index];
