@@ -107,6 +107,20 @@ bool HasLargeFaces(const aiScene& scene)
     return false;
 }
 
+// Pictures lie by the first texture coordinates, so those that the material asks for become them.
+void PutUsedCoordinatesFirst(const aiScene& scene)
+{
+    for (aiMesh* const mesh : std::span(scene.mMeshes, scene.mNumMeshes)) {
+        const aiMaterial& material = *scene.mMaterials[mesh->mMaterialIndex];
+        int used = 0;
+        if (material.Get(AI_MATKEY_UVWSRC_DIFFUSE(0), used) == aiReturn_SUCCESS && used >= 0 &&
+            used < int(mesh->GetNumUVChannels())) {
+            std::swap(mesh->mTextureCoords[0], mesh->mTextureCoords[used]);
+            std::swap(mesh->mNumUVComponents[0], mesh->mNumUVComponents[used]);
+        }
+    }
+}
+
 // Null for a file without a model.
 const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
                          const std::string& name)
@@ -118,6 +132,7 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
+    PutUsedCoordinatesFirst(*scene);
     return HasLargeFaces(*scene) ? importer.ApplyPostProcessing(aiProcess_Triangulate) : scene;
 }
 
