@@ -14,6 +14,7 @@
 #include "Export.h"
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
+#include "LinearColor.h"
 #include "Matrix.h"
 #include "Vertices.h"
 
@@ -233,7 +234,11 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
         const auto value = std::ranges::find(from.values, parameter, &MODELVALUE::parameter);
         return value == from.values.end() ? defaultValue : value->value;
     };
-    const POINT3D diffuse = get(e3_PARAM_DIFFUSE, {1, 1, 1});
+    // There a picture is multiplied by the colour, which ours mostly cover.
+    const auto cover = std::ranges::find(from.maps, int(MAP_DIFFUSE), &MODELMAP::map);
+    const bool isCovered = cover != from.maps.end() && !(cover->flags & MAPFLAG_MODULATE);
+    const POINT3D diffuse =
+        isCovered ? POINT3D(1, 1, 1) : ToLight(get(e3_PARAM_DIFFUSE, {1, 1, 1}));
     const float opacity = get(e3_PARAM_MATERIALOPACITY, {1, 0, 0}).x;
 
     const std::string color = List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity});
@@ -247,7 +252,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const float smoothness = std::max({specular.x, specular.y, specular.z}) * std::sqrt(glossiness);
     const std::string highlights = Object({{"diffuseFactor", color},
                                            {"diffuseTexture", picture},
-                                           {"specularFactor", Color(specular)},
+                                           {"specularFactor", Color(ToLight(specular))},
                                            {"glossinessFactor", Number(glossiness)}});
     extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
     const std::string surface =
@@ -258,7 +263,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     materials.push_back(
         Object({{"name", Text(from.name)},
                 {"pbrMetallicRoughness", surface},
-                {"emissiveFactor", Color(get(e3_PARAM_EMISSIVE, {}))},
+                {"emissiveFactor", Color(ToLight(get(e3_PARAM_EMISSIVE, {})))},
                 {"emissiveTexture", AddTexture(from, MAP_EMISSION)},
                 {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
                 {"extensions", Object({{"KHR_materials_pbrSpecularGlossiness", highlights}})}}));
@@ -290,7 +295,8 @@ std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
     if (part.IsSurface() && !from.colors.elements.empty())
         add("COLOR_0", CORNER_COLOR, [&](uint32_t i) {
             const auto& [color, alpha] = from.colors.elements[i];
-            return ROW<4>{color.x, color.y, color.z, alpha};
+            const POINT3D light = ToLight(color);
+            return ROW<4>{light.x, light.y, light.z, alpha};
         });
     for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n)
         add(TEXTURES[n], int(CORNER_TEXTURE + n), [&](uint32_t i) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Files.h"
+#include "LinearColor.h"
 #include "MaterialKeys.h"
 
 namespace
@@ -133,7 +134,8 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
         aiColor3D color;
         if (material.Get(key.name, key.type, key.index, color) != aiReturn_SUCCESS)
             continue;
-        values.push_back({key.parameter, {color.r, color.g, color.b}});
+        const POINT3D value{color.r, color.g, color.b};
+        values.push_back({key.parameter, IsGltf(type) ? ToScreen(value) : value});
     }
     for (const MATERIALKEY& key : NUMBERKEYS) {
         float number = 0;
@@ -192,6 +194,8 @@ void IMPORTER::ImportMaterials(MODEL& model) const
                 continue;
             maps.push_back(ImportMap(*material, kind));
             maps.back().map = map;
+            if (IsGltf(type) && map == MAP_DIFFUSE)
+                maps.back().flags |= MAPFLAG_MODULATE;
             maps.back().picture = pictures.Add(*texture);
         }
         result.maps = Keep(std::move(maps));

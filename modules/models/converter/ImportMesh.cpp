@@ -12,6 +12,7 @@
 
 #include "Faces.h"
 #include "Foundation/E3GCWorkers.h"
+#include "LinearColor.h"
 #include "Matrix.h"
 #include "Mesh/E3GCNumbering.h"
 
@@ -247,11 +248,12 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         result.shapes.empty()) // or they would stay while the mesh bends
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
-    const auto getColor = [](const aiMesh& mesh, uint32_t i) {
+    const auto getColor = [isGltf = IsGltf(type)](const aiMesh& mesh, uint32_t i) {
         if (!mesh.HasVertexColors(0))
             return MODELCOLOR{{1, 1, 1}, 1};
         const aiColor4D& c = mesh.mColors[0][i];
-        return MODELCOLOR{{c.r, c.g, c.b}, c.a};
+        const POINT3D color{c.r, c.g, c.b};
+        return MODELCOLOR{isGltf ? ToScreen(color) : color, c.a};
     };
     if (hasColors && result.sizes.empty())
         result.colors.elements =
