@@ -45,8 +45,9 @@ QUAT::QUAT(float t, const QUAT& a, const QUAT& b, int spin)
     double cosine = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
     const bool isOpposite = cosine < 0;
     cosine = std::fmin(std::fabs(cosine), 1);
+    const bool isNear = 1 - cosine < NEARLYEQUAL;
     float first = 1 - t, second = t;
-    if (1 - cosine >= NEARLYEQUAL) {
+    if (!isNear) {
         const double theta = acos(cosine);
         const double phi = theta + spin * std::numbers::pi;
         first = static_cast<float>(sin(theta - t * phi) / sin(theta));
@@ -59,6 +60,8 @@ QUAT::QUAT(float t, const QUAT& a, const QUAT& b, int spin)
         return static_cast<float>(static_cast<double>(first) * from + part);
     };
     *this = {mix(a.x, b.x), mix(a.y, b.y), mix(a.z, b.z), mix(a.w, b.w)};
+    if (isNear) // the straight way between them runs inside the sphere of rotations
+        Normalize();
 }
 
 float QUAT::Length() const
