@@ -20,6 +20,17 @@ bool IsFacing(double towardsNormal, const TRAYTRI& triangle)
     return triangle.twosided ? towardsNormal != 0 : towardsNormal < 0;
 }
 
+// An edge belongs to both of its triangles, which get opposite numbers for it, to the last bit. So
+// no ray slips through between them.
+bool IsThrough(const RAY3D& ray, const TRAYTRI& triangle)
+{
+    const _point3d a = triangle.p[0] - ray.origin, b = triangle.p[1] - ray.origin,
+                   c = triangle.p[2] - ray.origin;
+    const double ab = Dot(Cross(a, b), ray.direction), bc = Dot(Cross(b, c), ray.direction),
+                 ca = Dot(Cross(c, a), ray.direction);
+    return (ab >= 0 && bc >= 0 && ca >= 0) || (ab <= 0 && bc <= 0 && ca <= 0);
+}
+
 } // namespace
 
 bool box_tri_test(double min, double max, double origin, double direction, double& near,
@@ -63,17 +74,9 @@ bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit)
     const double distance = Dot(origin - ray->origin, normal) / facing;
     const double a = Dot(e1, e1), b = Dot(e1, e2), c = Dot(e2, e2);
     const double det = a * c - b * b;
-    if (distance < NEAREST || det <= DEGENERATE)
+    if (distance < NEAREST || det <= DEGENERATE || !IsThrough(*ray, *triangle))
         return false;
-
-    // The point's coordinates along the two edges.
-    const _point3d point = ray->origin + ray->direction * distance;
-    const _point3d alongU = (e1 * c - e2 * b) / det, alongV = (e2 * a - e1 * b) / det;
-    const double u = Dot(point, alongU) - Dot(origin, alongU);
-    const double v = Dot(point, alongV) - Dot(origin, alongV);
-    if (!(u > 0 && u < 1 && v > 0 && u + v < 1))
-        return false;
-    hit = point;
+    hit = ray->origin + ray->direction * distance;
     return true;
 }
 
