@@ -130,7 +130,7 @@ V4CWqClass& V4CWqCamera::Class()
          OfCamera<&CAMERA3D::absoluteBindingScale, SetAbsoluteBindingScale>()},
         {"binding", 28, "string", OfCamera<GetBinding, SetBinding>()},
         {"far", 26, "number", OfCamera<&CAMERA3D::farClip, SetFar>()},
-        {"fov", 27, "number", ReadsAndWrites<&C::GetUserFOV, &C::SetUserFOV>()},
+        {"fov", 27, "number", ReadsAndWrites<&C::GetUserFOV, &C::SetUserFOV>(REPAINTS)},
         {"near", 29, "number", OfCamera<&CAMERA3D::nearClip, SetNear>()},
         {"position", 30, VECTOR, Reads<&C::Vector<V::POSITION>>()},
         {"positionLocal", 31, VECTOR, Reads<&C::Vector<V::POSITIONLOCAL>>()},

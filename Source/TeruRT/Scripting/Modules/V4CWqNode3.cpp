@@ -64,7 +64,7 @@ V4CWqClass& V4CWqNode3::Class()
         {"objectID", 12, "number", ReadsAndWrites<&V4CWqNode3::Id, &V4CWqNode3::SetId>()},
         {"opacity", 13, "number",
          ReadsAndWrites<&V4CWqNode3::Param<e3_PARAM_OPACITY>,
-                        &V4CWqNode3::SetParam<e3_PARAM_OPACITY>>()},
+                        &V4CWqNode3::SetParam<e3_PARAM_OPACITY>>(REPAINTS)},
         {"parent", 14, mClassName, Reads<&V4CWqNode3::Parent>()},
         {"transform", 15, V4CWqMatrix4x4::mClassName, Reads<&V4CWqNode3::Transform>()},
         {"wireframeColor", 19, V4CWqColor::mClassName, Reads<&V4CWqNode3::WireframeColor>()},
