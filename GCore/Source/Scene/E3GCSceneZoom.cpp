@@ -23,9 +23,11 @@ namespace
 
 constexpr int LASTVIEW = 54;
 
-int MarkToZoom(e3_NODE* node, e3_WORD)
+// What belongs to no bounds, such as the section's plane, counts only when it is wanted itself.
+int MarkToZoom(e3_NODE* node, e3_WORD wanted)
 {
-    node->flags |= e3_FLAG_ZOOM;
+    if (!(node->flags & e3_FLAG_NOTINBOUNDS) || node == reinterpret_cast<e3_NODE*>(wanted))
+        node->flags |= e3_FLAG_ZOOM;
     return 1;
 }
 
@@ -119,7 +121,7 @@ BOX3D TSCENE3D::BoundsToZoom(const e3_ZOOM& request)
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
         node->flags &= ~e3_FLAG_ZOOM;
     if (request.node)
-        request.node->Enum(e3_ENUM_SELF, MarkToZoom, 0);
+        request.node->Enum(e3_ENUM_SELF, MarkToZoom, reinterpret_cast<e3_WORD>(request.node));
     else
         for (e3_NODE* node : e3Each<e3_NODE>(nodeList))
             if (!(node->flags & e3_FLAG_NOTINBOUNDS))
