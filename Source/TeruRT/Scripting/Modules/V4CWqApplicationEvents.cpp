@@ -107,11 +107,13 @@ private:
     const Array hits;
 };
 
-// The plane of the section goes through the face under the mouse; where parts of the node lie one
-// behind the other, through the farthest.
+// The plane of the section goes through the face under the mouse, not through others behind it.
 void AlignSection(V4CTeruInstance& instance, const V4CWqNode3& node)
 {
+    bool isNearest = true;
     ForEachHit(GetHits(instance), node.GetNode(), [&](const V4CWqHitInfo& hit) {
+        if (!std::exchange(isNearest, false))
+            return;
         POINT3D position = hit.GetPosition().Get();
         POINT3D normal = hit.GetSurfaceNormal().Get();
         instance.alignXS(position, normal);
