@@ -229,7 +229,8 @@ void V4CWqApplication::MouseEvent(unsigned long width, unsigned long height, lon
         FireMouse(static_cast<V4CWqMouseEventHandler&>(*handler),
                   {*event, flags, hit.get(), before.get()});
     }
-    if (hit && !currentTool.cmp("_alignToFace"))
+    // Only with the press: the release would hit what lies behind the plane.
+    if (hit && flags & V4E_MOUSE_DOWN && !currentTool.cmp("_alignToFace"))
         AlignSection(instance, *hit);
 }
 
