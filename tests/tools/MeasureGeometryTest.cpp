@@ -147,13 +147,14 @@ TEST(MeasureGeometry, AsksTheActiveView)
 {
     e3_PTR<TestScene> scene{new TestScene};
     EXPECT_EQ(measure::screen_to_model_distance(8, {1, 2, 3}, scene), 0);
-    EXPECT_EQ(measure::get_view_direction(scene), POINT3D(0, 0, 1));
+    EXPECT_EQ(measure::get_view_direction(scene, POINT3D()), POINT3D(0, 0, 1));
     {
         TestViewport viewport;
         viewport.testLens.unitsPerPixel = 0.25f;
         scene->activeViewport = &viewport;
         EXPECT_FLOAT_EQ(measure::screen_to_model_distance(8, {1, 2, 3}, scene), 2);
-        EXPECT_EQ(measure::get_view_direction(scene), POINT3D(0, 0, 1)); // the lens has no ray
+        EXPECT_EQ(measure::get_view_direction(scene, POINT3D()),
+                  POINT3D(0, 0, 1)); // the lens has no ray
         scene->activeViewport = nullptr;
     }
 }

@@ -52,7 +52,8 @@ POINT3D ChooseNormal(const Pick& pick, int neighbour)
     if (neighbour < 0)
         return normal;
     const POINT3D other = GetMeshFaceNormal(pick.mesh, neighbour);
-    const POINT3D view = measure::get_view_direction(pick.node->scene);
+    const POINT3D view =
+        measure::get_view_direction(pick.node->scene, pick.world.PointTransform(pick.point));
     const auto facing = [&](const POINT3D& of) {
         return std::abs(Dot(view, pick.world.VectorTransform(of).Normalize()));
     };

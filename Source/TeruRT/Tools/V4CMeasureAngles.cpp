@@ -142,7 +142,7 @@ bool V4CMeasureCommandState::angular_dim(V4CSnap* snap, bool preview)
     const POINT3D end1 = leg1.near + direction1 * length, end2 = leg2.near + direction2 * length;
     POINT3D value = (end1 + end2) * 0.5f;
     if (std::abs(Dot(direction1, direction2)) > PARALLEL) // there is no room between the legs
-        value += Cross(direction1, measure::get_view_direction(mScene)).Normalize() *
+        value += Cross(direction1, measure::get_view_direction(mScene, value)).Normalize() *
                  measure::screen_to_model_distance(ASIDE, value, mScene);
     const POINT3D across = areTouching ? direction2 : (leg2.far - leg1.far).Normalize();
     POINT3D normal = GetPlaneNormal(direction1, across, {mFirstSnap.get(), snap});
@@ -163,7 +163,7 @@ void V4CMeasureCommandState::angular_markup(bool preview, const POINT3D& first,
     constexpr float PIXELS = 10;
     if (!preview && !mAddMarkup)
         return ProcessReset(false);
-    if (Dot(normal, measure::get_view_direction(mScene)) > 0)
+    if (Dot(normal, measure::get_view_direction(mScene, first)) > 0)
         normal = -normal; // towards the viewer
 
     const POINT3D beside = MoveInView(first, PIXELS, 0), above = MoveInView(first, 0, -PIXELS);

@@ -85,7 +85,7 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
         return;
     const POINT3D& centre = arc.mCenter;
     POINT3D normal = POINT3D(arc.mNormal).Normalize();
-    if (Dot(normal, measure::get_view_direction(mScene)) > 0)
+    if (Dot(normal, measure::get_view_direction(mScene, centre)) > 0)
         normal = -normal; // towards the viewer
 
     const POINT3D beside = MoveInView(centre, PIXELS, 0);
@@ -115,7 +115,7 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
     POINT3D out = (MoveInView(centre, nearest->x, nearest->y) - centre).Normalize();
     out -= normal * Dot(normal, out);
     if (out.Length() < UPRIGHT) // the circle is seen from its edge
-        out = Cross(normal, measure::get_view_direction(mScene));
+        out = Cross(normal, measure::get_view_direction(mScene, centre));
     out.Normalize();
     MATRIX3D turn;
     turn.SetRotate(normal, EIGHTHTURN);

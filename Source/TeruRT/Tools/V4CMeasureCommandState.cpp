@@ -163,10 +163,9 @@ void V4CMeasureCommandState::RepaintMarkupProcessing()
     if (mMarkups.empty() || !GetLens())
         return;
     mScene->CheckLens(nullptr, nullptr); // the camera has moved since the last frame
-    const POINT3D direction = measure::get_view_direction(mScene);
-    const auto markups = mMarkups; // the host may change them when it is asked for outlines
+    const auto markups = mMarkups;       // the host may change them when it is asked for outlines
     for (const auto& markup : markups)
-        markup->OnRepaint(direction);
+        markup->OnRepaint();
 }
 
 void V4CMeasureCommandState::PlaceValue(const POINT3D& viewPoint, bool onTop)

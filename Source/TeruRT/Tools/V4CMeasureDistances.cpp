@@ -42,7 +42,7 @@ void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1,
         return;
     }
     const POINT3D above = MoveInView(p1, 0, -PIXELS);
-    const POINT3D viewer = (-measure::get_view_direction(mScene)).Normalize();
+    const POINT3D viewer = -measure::get_view_direction(mScene, p1);
     const POINT3D direction =
         (preview ? MoveInView(p1, PIXELS, 0) - p1 : TurnToRead(p2 - p1, p1)).Normalize();
     const POINT3D vertical = Cross(viewer, direction);

@@ -100,7 +100,7 @@ bool MeasureCircles(COMMAND& state, V4CSnap* snap, bool preview)
         aside = Cross(out, normal1);
         distance = gap;
     } else if (IsParallel(POINT3D(between).Normalize(), normal1)) { // on one axis
-        aside = Cross(measure::get_view_direction(state.mScene), normal1).Normalize();
+        aside = Cross(measure::get_view_direction(state.mScene, anchor1), normal1).Normalize();
         if (Dot(state.MoveInView(current, CLEARANCE, 0) - current, aside) < 0)
             aside = -aside;
         editType = V4E_EDIT_SWUNG;

@@ -206,7 +206,7 @@ _point3d polygon_normal(std::span<const POINT3D> corners)
     return sum;
 }
 
-POINT3D get_view_direction(TSCENE3D* scene)
+POINT3D get_view_direction(TSCENE3D* scene, const POINT3D& place)
 {
     e3_VIEWPORT* const viewport = scene->activeViewport;
     if (!viewport || !viewport->lens)
@@ -216,9 +216,7 @@ POINT3D get_view_direction(TSCENE3D* scene)
                             viewport->top + viewport->height * 0.5f};
     if (!viewport->lens->GetRAY(middle, ray))
         return {0, 0, 1};
-    BOX3D box;
-    scene->GetSceneBounds(true, &box, nullptr);
-    return Unit((box.min + box.max) * 0.5f - POINT3D(ray.origin));
+    return viewport->lens->IsOrtho() ? POINT3D(ray.direction) : Unit(place - POINT3D(ray.origin));
 }
 
 double length_tolerance(double smallest, std::initializer_list<float> extents)

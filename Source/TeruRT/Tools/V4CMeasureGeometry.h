@@ -54,7 +54,8 @@ bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const PO
 // Towards who sees the corners run counter-clockwise; as long as twice the area.
 _point3d polygon_normal(std::span<const POINT3D> corners);
 
-POINT3D get_view_direction(TSCENE3D* scene); // towards the middle of the view, a unit vector
+// From the eye to a place, a unit vector. It tells which side of a face is seen there.
+POINT3D get_view_direction(TSCENE3D* scene, const POINT3D& place);
 
 // What still counts as no length: the smallest, or for large and distant parts what single
 // precision leaves of radii and distances from the origin.

@@ -34,7 +34,7 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
         ProcessReset(false);
         return;
     }
-    if (Dot(normal, measure::get_view_direction(mScene)) > 0)
+    if (Dot(normal, measure::get_view_direction(mScene, anchor1)) > 0)
         normal = -normal; // towards the viewer
     normal.Normalize();
     direction1.Normalize();

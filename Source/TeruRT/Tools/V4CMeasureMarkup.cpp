@@ -215,10 +215,11 @@ void V4CMeasureMarkup::refresh()
         overlays->SetDirty();
 }
 
-void V4CMeasureMarkup::OnRepaint(const POINT3D& viewDirection)
+void V4CMeasureMarkup::OnRepaint()
 {
     if (!mSprite)
         return;
+    const POINT3D viewDirection = measure::get_view_direction(mCommandState->mScene, mTextPosition);
     const bool isFacing = Dot(viewDirection, mFacingNormal) < 0;
     const bool isOnTop = mSprite->spriteFlags & e3_SPRITE_ONTOP;
     if (isOnTop == isFacing && mReversed != isFacing)

@@ -43,8 +43,8 @@ public:
     virtual void GenerateDisplay(bool /*reversed*/) {} // reversed: the text reads from behind
     virtual bool ValidateUpdatePoint(POINT3D&) { return true; }
 
-    void OnRepaint(const POINT3D& viewDirection); // before each frame
-    void refresh(); // shows it: once it is made, and after mHighlighted has changed
+    void OnRepaint(); // before each frame
+    void refresh();   // shows it: once it is made, and after mHighlighted has changed
     unsigned long GetMarkupColor() const;                           // 0x00BBGGRR
     void UpdateValuePosition(const POINT3D& viewPoint, bool onTop); // the value follows the mouse
     void GetMarkupDefinition(V4CMeasureMarkupDefinition* out) const;
