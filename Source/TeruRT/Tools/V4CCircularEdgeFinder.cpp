@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace v4csnap
 {
@@ -10,17 +11,22 @@ namespace v4csnap
 namespace
 {
 
-// A node that is squeezed makes an ellipse of a circle.
+// A node that is squeezed makes an ellipse of a circle. What bends by less than a degree is a
+// straight edge to everybody.
 bool IsCircle(const V4CSnapCirArc& arc, const MATRIX3D& world)
 {
+    constexpr float LEASTANGLE = 0.0175f;
     const POINT3D center = world.PointTransform(arc.mCenter);
-    float least = 1e38f, most = 0;
+    float least = 1e38f, most = 0, length = 0;
+    POINT3D before = world.PointTransform(arc.mPolyline[0]);
     for (const POINT3D& point : arc.mPolyline) {
-        const float radius = (world.PointTransform(point) - center).Length();
+        const POINT3D place = world.PointTransform(point);
+        const float radius = (place - center).Length();
         least = std::min(least, radius);
         most = std::max(most, radius);
+        length += (place - std::exchange(before, place)).Length();
     }
-    return most - least < 0.01f * most;
+    return most - least < 0.01f * most && length >= LEASTANGLE * least;
 }
 
 std::vector<int> LongestLoop(MeshAnalyzer& analysis, int from, int to)
