@@ -38,10 +38,13 @@ std::vector<int> LongestLoop(MeshAnalyzer& analysis, int from, int to)
 
 } // namespace
 
-std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick)
+std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick, int& edge)
 {
+    int nearestFirst[] = {1, 2, 3};
+    std::ranges::sort(nearestFirst, {}, [&](int one) { return pick.DistanceTo(one); });
     for (const bool isUneven : {false, true})
-        for (int edge = 1; edge <= 3; ++edge) {
+        for (const int tried : nearestFirst) {
+            edge = tried;
             if (!pick.IsNear(edge) || ((pick.onlyClear || isUneven) && !pick.IsClear(edge)))
                 continue;
             int from, to;

@@ -8,20 +8,33 @@ namespace
 
 using v4csnap::Pick;
 
-std::unique_ptr<V4CSnap> FindEdge(const Pick& pick)
+struct Found {
+    std::unique_ptr<V4CSnap> snap;
+    float distance = 1e38f; // of its edge from the point under the cursor
+};
+
+Found FindEdge(const Pick& pick)
 {
     const V4CSnapObserver& observer = pick.observer;
-    std::unique_ptr<V4CSnap> found;
+    std::unique_ptr<V4CSnap> snap;
+    int edge = 0;
     if (observer.mSnapArcs3D)
-        found = v4csnap::GetCircularEdgeSnap(pick);
-    if (!found && observer.mSnapEdges3D)
-        found = v4csnap::GetLinearEdgeSnap(pick);
-    return found;
+        snap = v4csnap::GetCircularEdgeSnap(pick, edge);
+    if (!snap && observer.mSnapEdges3D)
+        snap = v4csnap::GetLinearEdgeSnap(pick, edge);
+    if (!snap)
+        return {};
+    return {std::move(snap), pick.DistanceTo(edge)};
+}
+
+bool IsSameKind(const V4CSnap& a, const V4CSnap& b)
+{
+    return a.mGeometry->mKind == b.mGeometry->mKind;
 }
 
 // The ray may have hit a triangle beside the one that has the edge: beyond a line in the face, or
-// at the same corner.
-std::unique_ptr<V4CSnap> FindEdgeBeside(const Pick& pick)
+// at the same corner. Nearer edges there win over what was found, if they are of the same kind.
+void FindNearerBeside(const Pick& pick, Found& best)
 {
     constexpr size_t MANY = 64;
     std::vector<int> triangles;
@@ -40,14 +53,19 @@ std::unique_ptr<V4CSnap> FindEdgeBeside(const Pick& pick)
 
     Pick beside = pick;
     beside.onlyClear = true; // or round surfaces would snap everywhere
+    const auto isNearer = [&](float distance) { return distance < 0.999f * best.distance; };
+    const auto isPromising = [&](int edge) {
+        return isNearer(beside.DistanceTo(edge)) && beside.IsNear(edge) && beside.IsClear(edge);
+    };
     for (const int triangle : triangles) {
         beside.triangle = triangle;
-        if (triangle < 0 || triangle == pick.triangle)
+        if (triangle < 0 || triangle == pick.triangle ||
+            !(isPromising(1) || isPromising(2) || isPromising(3)))
             continue;
-        if (std::unique_ptr<V4CSnap> found = FindEdge(beside))
-            return found;
+        Found found = FindEdge(beside);
+        if (isNearer(found.distance) && (!best.snap || IsSameKind(*found.snap, *best.snap)))
+            best = std::move(found);
     }
-    return nullptr;
 }
 
 } // namespace
@@ -75,11 +93,10 @@ std::unique_ptr<V4CSnap> V4CSnap::InferenceTest(const RAY3D* ray, float toleranc
 
     if (!freePointsOnly && observer->mSnap3D) {
         const Pick pick{*observer, node, *mesh, world, local, tolerance * scale, point, hit->index};
-        std::unique_ptr<V4CSnap> found = FindEdge(pick);
-        if (!found)
-            found = FindEdgeBeside(pick);
-        if (found)
-            return found;
+        Found found = FindEdge(pick);
+        FindNearerBeside(pick, found);
+        if (found.snap)
+            return std::move(found.snap);
     }
     return std::make_unique<V4CFreePoint>(point, node,
                                           v4csnap::GetMeshFaceNormal(*mesh, hit->index),

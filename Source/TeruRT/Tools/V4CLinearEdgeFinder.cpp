@@ -30,12 +30,7 @@ int ChooseEdge(const Pick& pick)
     int found = 0;
     float nearest = 0;
     for (int edge = 1; edge <= 3; ++edge) {
-        int from, to;
-        GetVertices(pick.mesh, pick.triangle, edge, from, to);
-        POINT3D foot;
-        float distance;
-        measure::point_line_distance(pick.point, GetMeshPoint(pick.mesh, from),
-                                     GetMeshPoint(pick.mesh, to), foot, distance, true);
+        const float distance = pick.DistanceTo(edge);
         if ((!found || distance < nearest) && pick.IsNear(edge) &&
             (!pick.onlyClear || pick.IsClear(edge))) {
             found = edge;
@@ -98,9 +93,9 @@ int FindColinearEdge(TOBJ3D& mesh, int exclude, int vertex, int from)
     return -1;
 }
 
-std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick)
+std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick, int& edge)
 {
-    const int edge = ChooseEdge(pick);
+    edge = ChooseEdge(pick);
     if (!edge)
         return nullptr;
     const int neighbour = FindAdjacentTriangle(pick.mesh, pick.triangle, edge);

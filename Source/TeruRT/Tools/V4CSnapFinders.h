@@ -25,6 +25,7 @@ struct Pick {
     int triangle;
     bool onlyClear = false; // finds only clear edges
 
+    float DistanceTo(int edge) const; // from the point
     bool IsNear(int edge) const;
     bool IsClear(int edge) const; // a border, a strong bend or broken shading
 };
@@ -48,9 +49,10 @@ int FindColinearEdge(TOBJ3D& mesh, int exclude, int vertex, int from);
 
 float RayPointDistance(const RAY3D& ray, const POINT3D& point); // of its whole line
 
-// --- The finders. Each answers null when it finds nothing.
-std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick);
-std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick);
+// --- The finders. Each answers null when it finds nothing. The first two tell which edge of the
+// triangle led them.
+std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick, int& edge);
+std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick, int& edge);
 
 // The outline of a surface, in orthographic views. No setting of the user asks for it.
 std::unique_ptr<V4CSnap> GetSilhouetteSnap(const Pick& pick);

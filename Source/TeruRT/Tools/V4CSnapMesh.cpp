@@ -20,6 +20,17 @@ bool Contains(const BOX3D& box, const POINT3D& p)
 
 } // namespace
 
+float Pick::DistanceTo(int edge) const
+{
+    int from, to;
+    GetVertices(mesh, triangle, edge, from, to);
+    POINT3D foot;
+    float distance;
+    measure::point_line_distance(point, GetMeshPoint(mesh, from), GetMeshPoint(mesh, to), foot,
+                                 distance, true);
+    return distance;
+}
+
 bool Pick::IsNear(int edge) const
 {
     int from, to;
