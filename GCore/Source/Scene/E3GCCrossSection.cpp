@@ -9,6 +9,7 @@
 #include "Graph/E3GCPointer.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRenderVertex.h"
+#include "Scene/E3GCCutPlane.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
@@ -26,38 +27,6 @@ namespace
 
 constexpr uint32_t NONE = ~0u;
 constexpr uint32_t EVALUATE = 0x10 | e3_CLONE_SELF;
-
-// The scene's clip plane in the world. It is taken from the node's matrix, because the square has
-// no size when it was made for an empty scene. What is nearer than the thickness lies in the plane:
-// rounding would tear the outline of a plane that lies on a face.
-class CUTPLANE
-{
-public:
-    explicit CUTPLANE(const TSCENE3D& scene)
-    {
-        MATRIX3D place;
-        scene.clipPlaneNode->GetWorldMatrix(&place, e3_WORLD_EXTRA);
-        const auto& [x, y, z, origin] = place.m;
-        const _point3d down =
-            Cross(_point3d(y[0], y[1], y[2]), _point3d(x[0], x[1], x[2])).Normalize();
-        normal = POINT3D(down);
-        d = static_cast<float>(-Dot(down, _point3d(origin[0], origin[1], origin[2])));
-        thickness = scene.GetClipPlaneThickness();
-    }
-
-    // Above 0 on the side that is kept.
-    float At(const POINT3D& p) const
-    {
-        const float distance = normal.x * p.x + normal.y * p.y + normal.z * p.z + d;
-        return std::abs(distance) <= thickness ? 0 : distance;
-    }
-
-    float thickness;
-
-private:
-    POINT3D normal;
-    float d;
-};
 
 struct SEGMENT {
     POINT3D from, to;
