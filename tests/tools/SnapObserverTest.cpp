@@ -187,8 +187,8 @@ TEST_F(SnapView, TakesTheSettingsOfTheHost)
 // A section through a plate with a round hole, and through its straight sides.
 TEST_F(SnapView, PrefersTheOutlineOfTheSection)
 {
-    e3_NODE* const behind = Add(MakePlate(scene, 1, 24), -3);
-    Add(MakePlate(scene, 1, 24));
+    Add(MakePlate(scene, 1, 24), -3);
+    e3_NODE* const plate = Add(MakePlate(scene, 1, 24));
     MeasureBelow(0.5f);
 
     const V4CSnap* const hole = PointAt(POINT3D(1.05f, 0, 0.5f));
@@ -211,9 +211,9 @@ TEST_F(SnapView, PrefersTheOutlineOfTheSection)
     EXPECT_EQ(corner->mType, V4CSnap::kEdgeEndpoint);
     EXPECT_LT((corner->GetSnapPoint() - POINT3D(5, 5, 0.5f)).Length(), 1e-5);
 
-    const V4CSnap* const face = PointAt(POINT3D(3, 0, 0.5f)); // through the cut-away half
-    ASSERT_TRUE(face);
-    EXPECT_EQ(face->mNode, behind);
+    const V4CSnap* const floor = PointAt(POINT3D(3, 0, 0.5f)); // through the cut-away half
+    ASSERT_TRUE(floor);
+    EXPECT_EQ(floor->mNode, plate);
 }
 
 TEST_F(SnapView, TellsTheSidesOfASectionFromItsRoundedCorners)

@@ -6,6 +6,8 @@
 #include "Math/E3GCMatrix3d.h"
 #include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCRayGeometry.h"
+#include "Scene/E3GCCutPlane.h"
+#include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
 #include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
@@ -13,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <ranges>
 
 // Each kind of elements has a tree once somebody looks for them.
@@ -73,6 +76,9 @@ public:
                                 std::fabs(static_cast<double>(mesh.bbox.max[axis]))});
         }
         rounding = std::ldexp(largest, isTolerant ? -16 : -30);
+        const TSCENE3D* const scene = pick.testNode ? pick.testNode->scene : nullptr;
+        if (scene && scene->clipPlaneNode)
+            section.emplace(*scene);
     }
 
     bool Scan()
@@ -126,9 +132,11 @@ private:
         if (!Try(triangle, found) || found.miss > miss)
             return;
         const bool isLower = found.depth == pick.hit.depth && static_cast<int>(triangle) < winner;
-        if (found.miss < miss || found.depth < pick.hit.depth || isLower)
+        if ((found.miss < miss || found.depth < pick.hit.depth || isLower) && IsKept(found.point))
             Record(triangle, found);
     }
+
+    bool IsKept(const POINT3D& point) const { return !section || section->At(point) >= 0; }
 
     // So that a face seen from the front in the world is one in the mesh, too.
     TRAYTRI Corners(uint32_t triangle) const
@@ -200,9 +208,11 @@ private:
         return isBehind ? v.Length() : Cross(v, ray.direction).Length();
     }
 
-    // Where the ray enters a widened box, if that is before the end.
+    // Where the ray enters a widened box, if that is before the end and the section leaves it.
     double Enter(const BOX3D& box, double widen, double end) const
     {
+        if (section && section->TakesAll(box, world))
+            return BOXTREE::OUT;
         double start = 0;
         for (int axis = 0; axis < 3; ++axis) {
             const double a = (box.min[axis] - widen - ray.origin[axis]) * inverse[axis];
@@ -224,6 +234,7 @@ private:
     _point3d inverse;    // of the ray's direction
     double rounding = 0; // of coordinates as large as these
     int winner = -1;
+    std::optional<CUTPLANE> section; // what it takes away can't be hit
 };
 
 // The lens hits lines and points that lie a few pixels beside the ray: in a cone around it.

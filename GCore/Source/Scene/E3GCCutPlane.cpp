@@ -13,3 +13,16 @@ CUTPLANE::CUTPLANE(const TSCENE3D& scene)
     d = static_cast<float>(-Dot(down, _point3d(origin[0], origin[1], origin[2])));
     thickness = scene.GetClipPlaneThickness();
 }
+
+bool CUTPLANE::TakesAll(const BOX3D& box, const MATRIX3D& world) const
+{
+    constexpr float ROUNDING = 1.0001f;
+    const POINT3D middle = (box.min + box.max) * 0.5f, half = (box.max - box.min) * 0.5f;
+    float reach = 0; // of the box from its middle towards the plane
+    for (int axis = 0; axis < 3; ++axis) {
+        POINT3D edge;
+        edge[axis] = half[axis];
+        reach += std::abs(Dot(world.VectorTransform(edge), normal));
+    }
+    return At(world.PointTransform(middle)) + reach * ROUNDING < -thickness;
+}

@@ -1,6 +1,7 @@
-// The scene's clip plane, for the outline of the section.
+// The scene's clip plane, for picks and for the outline of the section.
 #pragma once
 
+#include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 
 #include <cmath>
@@ -21,6 +22,8 @@ public:
         const float distance = normal.x * p.x + normal.y * p.y + normal.z * p.z + d;
         return std::abs(distance) <= thickness ? 0 : distance;
     }
+
+    bool TakesAll(const BOX3D& box, const MATRIX3D& world) const; // a box of an object
 
     float thickness;
 
