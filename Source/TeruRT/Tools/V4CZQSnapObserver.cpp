@@ -13,10 +13,12 @@
 #include "Tools/V4CMeasureGeometry.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCHitTest.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cwchar>
-#include <numeric>
 
 namespace
 {
@@ -59,31 +61,44 @@ void V4CZQSnapObserver::MouseEvent(long x, long y, unsigned long flags)
         mCurrentSnap->Draw(HINTS, graphics, mScene, true);
 }
 
-// The outline of a cross-section goes before everything else.
+// The outline of a cross-section goes before everything else, then edges, whatever part they belong
+// to.
 std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePointsOnly)
 {
     if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(float(x), float(y)))
         return onOutline;
     RAY3D ray;
-    const std::optional<e3_HITTESTITEM> hit = HitTest(x, y, ray);
-    if (!hit)
+    const std::vector<e3_HITTESTITEM> hits = HitTest(x, y, ray);
+    if (hits.empty())
         return nullptr;
-    mHitNode = hit->node;
-    if (!IsMeasurable(*hit->node))
-        return nullptr;
-    const float tolerance =
-        measure::screen_to_model_distance(float(mTolerance3D), hit->point, mScene);
-    return V4CSnap::InferenceTest(&ray, tolerance, &*hit, hit->node, this, freePointsOnly);
+    mHitNode = hits[0].node;
+
+    std::unique_ptr<V4CSnap> point;
+    for (const e3_HITTESTITEM& hit : hits) {
+        if (!IsMeasurable(*hit.node) || IsHidden(hit))
+            continue;
+        const float tolerance =
+            measure::screen_to_model_distance(float(mTolerance3D), hit.point, mScene);
+        std::unique_ptr<V4CSnap> snap =
+            V4CSnap::InferenceTest(&ray, tolerance, &hit, hit.node, this, freePointsOnly);
+        if (snap->mType != V4CSnap::kFreePoint || freePointsOnly)
+            return snap;
+        if (!point)
+            point = std::move(snap);
+    }
+    return point;
 }
 
-std::optional<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& ray) const
+// Those that the cursor is nearest to come first, and of equal ones the nearest to the eye. A
+// measurement in front of all stands alone.
+std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& ray) const
 {
-    const e3_PTR<e3_COLLECTION> hits = e3Take(e3_COLLECTION::Create(32, 16));
-    if (!hits)
+    const e3_PTR<e3_COLLECTION> collected = e3Take(e3_COLLECTION::Create(32, 16));
+    if (!collected)
         return {};
-    hits->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
+    collected->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
     e3_HITTEST pick;
-    pick.hits = hits;
+    pick.hits = collected;
     pick.flags = e3_HIT_RENDERABLES | e3_HIT_COLLECT | e3_HIT_TOLERANCE;
     if (mMarkupSelectEnabled)
         pick.flags |= e3_HIT_SPRITES;
@@ -93,16 +108,35 @@ std::optional<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& 
     mScene->GetObjectFromPoint(&pick);
     ray = pick.ray;
 
-    std::vector<int> order(hits->count);
-    std::vector<double> depths;
-    std::iota(order.begin(), order.end(), 0);
-    for (const e3_HITTESTITEM* hit : e3Each<e3_HITTESTITEM>(hits))
-        depths.push_back(hit->depth);
-    sortBy(order.data(), depths.data(), hits->count);
-    for (const int index : order)
-        if (const auto* hit = static_cast<e3_HITTESTITEM*>(hits->At(index)); IsAcceptable(*hit))
-            return *hit;
-    return {};
+    std::vector<e3_HITTESTITEM> hits;
+    for (const e3_HITTESTITEM* hit : e3Each<e3_HITTESTITEM>(collected))
+        if (IsAcceptable(*hit))
+            hits.push_back(*hit);
+    std::ranges::stable_sort(hits, {}, &e3_HITTESTITEM::depth);
+    if (!hits.empty() && !IsMeasurable(*hits[0].node))
+        return {hits[0]};
+    std::ranges::stable_sort(hits, {}, [&](const e3_HITTESTITEM& hit) {
+        POINT3D seen = hit.point;
+        mScene->activeViewport->lens->WorldToView(seen);
+        return std::lround(std::hypot(seen.x - pick.x, seen.y - pick.y));
+    });
+    return hits;
+}
+
+// Whether another surface is seen at the place of a hit.
+bool V4CZQSnapObserver::IsHidden(const e3_HITTESTITEM& hit) const
+{
+    constexpr double SAMEDEPTH = 1e-4;
+    POINT3D seen = hit.point;
+    mScene->activeViewport->lens->WorldToView(seen);
+    e3_HITTEST pick;
+    pick.flags = e3_HIT_RENDERABLES;
+    pick.x = seen.x;
+    pick.y = seen.y;
+    if (!mScene->GetObjectFromPoint(&pick) || !IsAcceptable(pick.hit))
+        return false;
+    const double depth = (_point3d(hit.point) - pick.ray.origin).Length();
+    return pick.hit.depth < depth * (1 - SAMEDEPTH);
 }
 
 bool V4CZQSnapObserver::IsAcceptable(const e3_HITTESTITEM& hit) const

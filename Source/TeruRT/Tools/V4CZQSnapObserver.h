@@ -4,7 +4,7 @@
 
 #include "Tools/V4CSnapObserver.h"
 
-#include <optional>
+#include <vector>
 
 struct e3_HITTESTITEM;
 struct RAY3D;
@@ -27,8 +27,9 @@ public:
 private:
     std::unique_ptr<V4CSnap> FindSnap(long x, long y, bool freePointsOnly);
     std::unique_ptr<V4CSnap> HitTestXSection(float x, float y) const;
-    std::optional<e3_HITTESTITEM> HitTest(long x, long y, RAY3D& ray) const;
+    std::vector<e3_HITTESTITEM> HitTest(long x, long y, RAY3D& ray) const;
     bool IsAcceptable(const e3_HITTESTITEM& hit) const;
+    bool IsHidden(const e3_HITTESTITEM& hit) const;
     void UpdatePreferences();
     void ClearHint();
 
