@@ -68,7 +68,11 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
     if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(float(x), float(y)))
         return onOutline;
     RAY3D ray;
-    const std::vector<e3_HITTESTITEM> hits = HitTest(x, y, ray);
+    std::vector<e3_HITTESTITEM> hits;
+    if (freePointsOnly) // they lie on what is seen under the cursor, if there is anything
+        hits = HitTest(x, y, 0, ray);
+    if (hits.empty())
+        hits = HitTest(x, y, mTolerance3D, ray);
     if (hits.empty())
         return nullptr;
     mHitNode = hits[0].node;
@@ -91,7 +95,8 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
 
 // Those that the cursor is nearest to come first, and of equal ones the nearest to the eye. A
 // measurement in front of all stands alone.
-std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& ray) const
+std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, int tolerance,
+                                                       RAY3D& ray) const
 {
     const e3_PTR<e3_COLLECTION> collected = e3Take(e3_COLLECTION::Create(32, 16));
     if (!collected)
@@ -99,12 +104,14 @@ std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, RAY3D& ra
     collected->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
     e3_HITTEST pick;
     pick.hits = collected;
-    pick.flags = e3_HIT_RENDERABLES | e3_HIT_COLLECT | e3_HIT_TOLERANCE;
+    pick.flags = e3_HIT_RENDERABLES | e3_HIT_COLLECT;
+    if (tolerance)
+        pick.flags |= e3_HIT_TOLERANCE;
     if (mMarkupSelectEnabled)
         pick.flags |= e3_HIT_SPRITES;
     pick.x = float(x);
     pick.y = float(y);
-    pick.tolerance = float(mTolerance3D);
+    pick.tolerance = float(tolerance);
     mScene->GetObjectFromPoint(&pick);
     ray = pick.ray;
 

@@ -27,7 +27,7 @@ public:
 private:
     std::unique_ptr<V4CSnap> FindSnap(long x, long y, bool freePointsOnly);
     std::unique_ptr<V4CSnap> HitTestXSection(float x, float y) const;
-    std::vector<e3_HITTESTITEM> HitTest(long x, long y, RAY3D& ray) const;
+    std::vector<e3_HITTESTITEM> HitTest(long x, long y, int tolerance, RAY3D& ray) const;
     bool IsAcceptable(const e3_HITTESTITEM& hit) const;
     bool IsHidden(const e3_HITTESTITEM& hit) const;
     void UpdatePreferences();
