@@ -287,4 +287,5 @@ void AddZListItem(e3_HITTEST* pick, e3_NODE* node)
     pick->hit.node = node;
     pick->hits->Insert(new e3_HITTESTITEM(pick->hit));
     pick->hit = e3_HITTESTITEM();
+    pick->missDistance = e3_HITTEST().missDistance;
 }
