@@ -3,7 +3,6 @@
 #include "V4CTeruInstance.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 
 static constexpr uint8_t STATUS_SHORT = 255; // a read came up short
@@ -33,13 +32,20 @@ int V4CZQCrossOverStream::Read(void* buffer, int count)
 {
     if (count <= 0)
         return 0;
-    const int read = status || IsRetired() ? 0 : stream->Read(buffer, count);
+    char* const bytes = static_cast<char*>(buffer);
+    int filled = 0, read = 0;
+    // A host may have fewer bytes at hand than are left.
+    while (filled < count && !status && !IsRetired()) {
+        read = stream->Read(bytes + filled, count - filled);
+        if (read <= 0)
+            break;
+        filled += std::min(read, count - filled);
+    }
     // Readers rely on zeros where a stream has ended, and look at its status afterwards.
-    const int filled = std::clamp(read, 0, count);
-    std::memset(static_cast<char*>(buffer) + filled, 0, count - filled);
+    std::fill(bytes + filled, bytes + count, 0);
     if (filled < count && !status)
         status = STATUS_SHORT;
-    return read;
+    return read < 0 ? read : filled;
 }
 
 int V4CZQCrossOverStream::Write(const void* buffer, int count)
