@@ -40,6 +40,9 @@ void V4CTeruInstance::MoveAnimation(double delta)
     if (range.start == range.end)
         return;
 
+    // A script may have moved the clip since the last step, or chosen another one.
+    if (range.currentTime != static_cast<float>(animationTime))
+        animationTime = range.currentTime;
     if (!V4CAdvance(playState, playDirection, animationTime, range, delta))
         return;
     scene->SetAnimationCurrentTime(animationTime);
