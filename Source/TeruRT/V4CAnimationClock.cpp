@@ -7,6 +7,7 @@
 #include "V4CScriptEngine.h"
 #include "V4CTeruInstance.h"
 
+#include <algorithm>
 #include <cmath>
 
 bool V4CTeruInstance::TimeStep(unsigned long milliseconds)
@@ -56,13 +57,20 @@ bool V4CAdvance(V4CPlayState& state, int& direction, double& time, const V4CAnim
         if (state.loopCount > 0)
             --state.loopCount;
     };
+    const double length = range.end - range.start;
+    time = std::max(time, range.start); // a clip may begin later than the clock
     if (state.mode == V4E_PLAY_LOOP) {
         time += delta * state.speed;
         if (time > range.end) {
             countLoop();
-            time -= range.end - range.start;
+            time -= length;
             if (time > range.end)
                 time = range.start;
+        } else if (time < range.start) { // backwards
+            countLoop();
+            time += length;
+            if (time < range.start)
+                time = range.end;
         }
     } else if (state.mode == V4E_PLAY_PINGPONG) {
         time += delta * state.speed * direction;
