@@ -39,6 +39,7 @@ public:
     bool IsTypeOf(const char* name) override;
     E3RESULT Save(e3_STREAM* stream, e3_CONTEXT* context) override;
     E3RESULT Load(e3_STREAM* stream, e3_CONTEXT* context) override;
+    bool HasTimes() const { return !(start > 1e18f && end < -1e18f); } // somebody has set them
 
     uint32_t uses = 0;  // ranges of controllers that belong to it
     uint32_t flags = 0; // e3_MAINRANGEFLAG

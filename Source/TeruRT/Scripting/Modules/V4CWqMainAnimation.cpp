@@ -1,5 +1,6 @@
 #include "Scripting/Modules/V4CWqMainAnimation.h"
 
+#include "Scene/E3GCScene.h"
 #include "V4CString.h"
 
 template<float e3_MAINRANGE::*FIELD> constexpr Access V4CWqMainAnimation::Field(unsigned flags)
@@ -24,6 +25,14 @@ V4CWqClass& V4CWqMainAnimation::Class()
 V4CWqMainAnimation::V4CWqMainAnimation(V4CTeruInstance* instance, e3_MAINRANGE* range)
     : V4CWqObject(Class(), instance), range(range)
 {
+}
+
+const e3_MAINRANGE& V4CWqMainAnimation::Settled() const
+{
+    if (!range->HasTimes() && range->scene &&
+        !range->scene->GetTimeRange(range->start, range->end, range.get()))
+        range->start = range->end = 0;
+    return *range;
 }
 
 QxCore::String V4CWqMainAnimation::Name() const { return V4CString(range->name.GetBuffer()); }

@@ -32,7 +32,7 @@ bool V4CWqScene::GetAnimationInfo(V4CAnimationInfo* info)
 {
     GetAnimationLength();
     const e3_MAINRANGE* const range = scene ? scene->activeRange : nullptr;
-    const bool isSet = range && !(range->start > 1e18 && range->end < -1e18);
+    const bool isSet = range && range->HasTimes();
     if (isSet)
         *info = {range->time, range->start, range->end, range->fps};
     V4CTeruInstance* const instance = GetInstance();
