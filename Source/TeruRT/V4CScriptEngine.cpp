@@ -1,6 +1,7 @@
 #include "V4CScriptEngine.h"
 
 #include "scripting/HostAPI.h"
+#include "Scripting/Modules/V4CWqApplication.h"
 #include "Scripting/Modules/V4CWqBillboard.h"
 #include "Scripting/Modules/V4CWqColor.h"
 #include "Scripting/Modules/V4CWqEventHandlers.h"
@@ -72,6 +73,16 @@ void V4CScriptEngine::Reset()
     DropGlobalContext();
     if (engine)
         engine->reset();
+    isResetting = true;
+    FinishReset();
+}
+
+void V4CScriptEngine::FinishReset()
+{
+    if (!isResetting || IsBusy())
+        return;
+    isResetting = false;
+    GetInstance()->GetWqApplication()->RemoveEndedHandlers();
 }
 
 void V4CScriptEngine::SetTimeout(long newTimeout)
@@ -99,6 +110,7 @@ bool V4CScriptEngine::Finish(bool succeeded)
     if (!succeeded)
         HandleESError();
     engine->clearError();
+    FinishReset();
     return succeeded;
 }
 

@@ -68,11 +68,13 @@ private:
     void HandleESError();        // tells the host
     bool Finish(bool succeeded); // what every run ends with
     void DropGlobalContext();
+    void FinishReset(); // once no script runs
 
     QxCore::InterfacePtr<V4CWqScriptEngine> scriptEngineObject;
     const QxCore::InterfacePtr<V4CWqGlobalComponent> globalComponent;
     V4COutboundVariant* globalContext = nullptr; // one reference
     long timeout = DEFAULTTIMEOUT;
+    bool isResetting = false;
 };
 
 // The holder of playback instances. All of them together register the classes that scripts

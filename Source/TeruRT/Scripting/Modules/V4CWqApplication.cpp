@@ -274,6 +274,14 @@ int V4CWqApplication::GetTimeEventHandlerCount() const
     return static_cast<int>(handlers[TIME].Size());
 }
 
+void V4CWqApplication::RemoveEndedHandlers()
+{
+    for (const auto& list : handlers)
+        for (V4CWqEventHandler* const handler : list.Members())
+            if (handler->HasEnded())
+                RemoveEventHandler(handler, {});
+}
+
 int V4CWqApplication::EventHandlerCount() const
 {
     size_t count = 0;

@@ -50,6 +50,7 @@ public:
     bool HasCamera() const { return hasCamera; } // until then there is nothing to navigate
 
     int GetTimeEventHandlerCount() const;
+    void RemoveEndedHandlers();                                          // after a reset
     const QxCore::String& GetCurrentTool() const { return currentTool; } // of the host's tool bar
     V4CWqView* GetView() const { return view.get(); }
 

@@ -13,6 +13,8 @@ public:
 
     // Calls onEvent with the event, and answers 0 or a code. What fails in a script is reported.
     int FireEvent(V4CWqEvent& event);
+    // Whether its function was that of a script which a reset has ended.
+    bool HasEnded() const { return onEvent.getStubObject() && !onEvent.getVarnelEngine(); }
 
 protected:
     explicit V4CWqEventHandler(V4CWqClass& type) : V4CWqObject(type) {}
