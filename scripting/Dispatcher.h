@@ -35,6 +35,7 @@ enum CallCode : int {
     CODE_GET = QxCore::fourChars("get "),
     CODE_PUT = QxCore::fourChars("put "), // the new value is argument 0, and lies in the result
     CODE_CALL = QxCore::fourChars("call"),
+    CODE_VALUE = QxCore::fourChars("valu"), // only the result's default value
     CODE_START = QxCore::fourChars("star"),
     CODE_CTOR = QxCore::fourChars("ctor"),
     CODE_CTORASCALL = CODE_CTOR + 1,       // a construction that behaves like a plain call

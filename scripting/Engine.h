@@ -157,7 +157,7 @@ public:
     virtual bool call(const QxCore::Variant& function, const QxCore::Array& args,
                       QxCore::Variant* result, int flags, const QxCore::Variant* self) = 0;
     virtual QxCore::ClassInfo* getClassInfo(const QxCore::Variant& object) = 0; // the caller's
-    virtual bool convertToScalar(QxCore::Variant& value) = 0;
+    virtual bool convertToScalar(QxCore::Variant& value, bool preferText) = 0;
     virtual Script* compile(const QxCore::String& text, const QxCore::String* fileName,
                             int firstLine) = 0; // the caller releases it
     // 2500 units of a time-out are a second, and it is kept to the second; 0 means the engine's

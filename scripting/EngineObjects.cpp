@@ -311,11 +311,14 @@ Value RealEngine::toScalar(Value value, bool preferText)
     return Value();
 }
 
-bool RealEngine::convertToScalar(Variant& value)
+// An object's own toString and valueOf are scripts, which run as all others do.
+bool RealEngine::convertToScalar(Variant& value, bool preferText)
 {
-    deRefObject(value, true);
-    toScalar(asScript(value), false);
-    return !getError().code();
+    return guarded([&] {
+        if (const ObjectRef object = resolveObject(value, false))
+            exec(CODE_VALUE, *object, *object, Array(), asScript(value),
+                 preferText ? RUN_TEXTRESULT : RUN_PLAINRESULT, 0);
+    });
 }
 
 // --- Removing and listing

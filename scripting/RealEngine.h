@@ -131,7 +131,7 @@ public:
     bool call(const QxCore::Variant& function, const QxCore::Array& args, QxCore::Variant* result,
               int flags, const QxCore::Variant* self) override;
     QxCore::ClassInfo* getClassInfo(const QxCore::Variant& object) override;
-    bool convertToScalar(QxCore::Variant& value) override;
+    bool convertToScalar(QxCore::Variant& value, bool preferText) override;
     Script* compile(const QxCore::String& text, const QxCore::String* fileName,
                     int firstLine) override;
     bool eval(const QxCore::String& text, QxCore::Variant* result, int timeout, int flags,

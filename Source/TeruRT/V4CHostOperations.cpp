@@ -254,6 +254,11 @@ bool V4CTeruInstance::ExternPut(const QxCore::Variant& object, const char* name,
     return InScripts(false, [&](auto& engine) { return engine.ExternPut(object, name, value); });
 }
 
+bool V4CTeruInstance::ExternConvert(QxCore::Variant& value)
+{
+    return InScripts(false, [&](auto& engine) { return engine.ExternConvert(value); });
+}
+
 bool V4CTeruInstance::ExternCall(V4CRuntimeScriptVariant* thisObject, QxCore::Variant& function,
                                  long argc, V4CRuntimeScriptVariant** argv, QxCore::Variant& result)
 {

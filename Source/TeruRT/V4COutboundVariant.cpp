@@ -38,20 +38,31 @@ int V4COutboundVariant::GetType()
 
 bool V4COutboundVariant::GetBool() { return value.getBool(); }
 
-double V4COutboundVariant::GetDouble()
+Variant V4COutboundVariant::GetPlain() const
 {
-    return value.tag() == QxCore::TYPE_NUMBER ? value.number() : value.doGetDouble();
+    if (value.tag() <= QxCore::TYPE_STRING)
+        return value;
+    Variant plain(value);
+    V4CTeruInstance* const instance = GetInstance();
+    return instance && instance->ExternConvert(plain) ? plain : Variant();
 }
+
+double V4COutboundVariant::GetDouble() { return GetPlain().doGetDouble(); }
 
 int V4COutboundVariant::GetString(char* buffer)
 {
-    const char* const text = value.toString().encode(nullptr);
-    const int length = QxCore::String::getEncodedLength();
-    if (buffer) {
-        std::memcpy(buffer, text, length);
-        buffer[length] = 0;
+    if (!buffer || !text) {
+        const Variant plain = GetPlain();
+        try {
+            const char* const bytes = plain.toString().encode(nullptr);
+            text.emplace(bytes, QxCore::String::getEncodedLength());
+        } catch (const std::bad_alloc&) {
+            text.emplace();
+        }
     }
-    return length;
+    if (buffer)
+        std::memcpy(buffer, text->c_str(), text->size() + 1);
+    return static_cast<int>(text->size());
 }
 
 int V4COutboundVariant::Get(const char* name, V4CRuntimeScriptVariant** result)

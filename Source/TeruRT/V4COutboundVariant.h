@@ -8,6 +8,9 @@
 #include "V4CInstanceObject.h"
 #include "Values/QxVariant.h"
 
+#include <optional>
+#include <string>
+
 class V4COutboundVariant final : public V4CRuntimeScriptVariant, public V4CInstanceObject
 {
 public:
@@ -30,6 +33,11 @@ public:
 private:
     ~V4COutboundVariant() override = default;
 
+    QxCore::Variant GetPlain() const;  // an object's text, or undefined
+
     int references = 1;
     QxCore::Variant value;
+    // Its text as it was when the host asked for the length: a script may give another one each
+    // time.
+    std::optional<std::string> text;
 };

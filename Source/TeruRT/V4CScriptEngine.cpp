@@ -215,6 +215,11 @@ bool V4CScriptEngine::ExternPut(const Variant& object, const char* name,
     return Finish(engine->put(object, Variant(name), stored, 0));
 }
 
+bool V4CScriptEngine::ExternConvert(Variant& value)
+{
+    return Finish(engine->convertToScalar(value, true));
+}
+
 bool V4CScriptEngine::ExternCall(V4CRuntimeScriptVariant* thisObject, Variant& function, long argc,
                                  V4CRuntimeScriptVariant** argv, Variant& result)
 {

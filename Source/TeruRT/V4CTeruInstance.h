@@ -269,6 +269,7 @@ public:
     V4CRuntimeScriptVariant* GetRuntimeVariant(const QxCore::Variant& value);
     bool ExternGet(const QxCore::Variant& object, const char* name, QxCore::Variant& value);
     bool ExternPut(const QxCore::Variant& object, const char* name, V4CRuntimeScriptVariant* value);
+    bool ExternConvert(QxCore::Variant& value); // an object becomes its text
     bool ExternCall(V4CRuntimeScriptVariant* thisObject, QxCore::Variant& function, long argc,
                     V4CRuntimeScriptVariant** argv, QxCore::Variant& result);
 
