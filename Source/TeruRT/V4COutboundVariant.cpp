@@ -38,12 +38,18 @@ int V4COutboundVariant::GetType()
 
 bool V4COutboundVariant::GetBool() { return value.getBool(); }
 
+V4CTeruInstance* V4COutboundVariant::GetOwner() const
+{
+    const bool hasEnded = value.getStubObject() && !value.getVarnelEngine();
+    return hasEnded ? nullptr : GetInstance();
+}
+
 Variant V4COutboundVariant::GetPlain() const
 {
     if (value.tag() <= QxCore::TYPE_STRING)
         return value;
     Variant plain(value);
-    V4CTeruInstance* const instance = GetInstance();
+    V4CTeruInstance* const instance = GetOwner();
     return instance && instance->ExternConvert(plain) ? plain : Variant();
 }
 
@@ -67,7 +73,7 @@ int V4COutboundVariant::GetString(char* buffer)
 
 int V4COutboundVariant::Get(const char* name, V4CRuntimeScriptVariant** result)
 {
-    V4CTeruInstance* const instance = GetInstance();
+    V4CTeruInstance* const instance = GetOwner();
     Variant answer;
     if (!instance || !instance->ExternGet(value, name, answer))
         return FAILED;
@@ -78,14 +84,14 @@ int V4COutboundVariant::Get(const char* name, V4CRuntimeScriptVariant** result)
 
 int V4COutboundVariant::Put(const char* name, V4CRuntimeScriptVariant* newValue)
 {
-    V4CTeruInstance* const instance = GetInstance();
+    V4CTeruInstance* const instance = GetOwner();
     return instance && instance->ExternPut(value, name, newValue) ? 0 : FAILED;
 }
 
 int V4COutboundVariant::Invoke(V4CRuntimeScriptVariant* thisObject, unsigned long argc,
                                V4CRuntimeScriptVariant** argv, V4CRuntimeScriptVariant** result)
 {
-    V4CTeruInstance* const instance = GetInstance();
+    V4CTeruInstance* const instance = GetOwner();
     Variant answer;
     if (!instance || !instance->ExternCall(thisObject, value, argc, argv, answer))
         return FAILED;

@@ -33,6 +33,7 @@ public:
 private:
     ~V4COutboundVariant() override = default;
 
+    V4CTeruInstance* GetOwner() const; // null when the instance or a reset has ended the value
     QxCore::Variant GetPlain() const;  // an object's text, or undefined
 
     int references = 1;
