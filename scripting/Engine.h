@@ -160,8 +160,7 @@ public:
     virtual bool convertToScalar(QxCore::Variant& value, bool preferText) = 0;
     virtual Script* compile(const QxCore::String& text, const QxCore::String* fileName,
                             int firstLine) = 0; // the caller releases it
-    // 2500 units of a time-out are a second, and it is kept to the second; 0 means the engine's
-    // own.
+    // 2500 units of a time-out are a second; 0 means the engine's own.
     virtual bool eval(const QxCore::String& text, QxCore::Variant* result, int timeout, int flags,
                       const QxCore::Variant* self, const QxCore::String* fileName,
                       int firstLine) = 0;

@@ -1,6 +1,6 @@
 // Time-outs, and tasks that run when the host polls.
+#include <chrono>
 #include <cmath>
-#include <ctime>
 
 #include "Base/QxTime.h"
 #include "common/Saturate.h"
@@ -18,6 +18,7 @@ namespace
 {
 
 constexpr int TICKUNIT = 50;
+constexpr int TICKSPERSECOND = 50;
 constexpr long long LONGESTPERIOD = 10000000; // ticks
 
 // Delays that are far below zero count as the longest.
@@ -29,7 +30,11 @@ long long periodOf(double delay)
 
 } // namespace
 
-long long getTicks() { return static_cast<long long>(std::time(nullptr)) * 50; }
+long long getTicks()
+{
+    using Ticks = std::chrono::duration<long long, std::ratio<1, TICKSPERSECOND>>;
+    return std::chrono::floor<Ticks>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
 
 // --- The cooperative check
 
@@ -45,7 +50,7 @@ bool RealEngine::attend()
     constexpr int CHECKS = 32; // between two looks at the clock
     budget = flags & ENGINE_COLLECT ? 0 : CHECKS;
     const long long now = getTicks();
-    if (now > lastTick + 1 || now < lastTick)
+    if (now >= lastTick + TICKSPERSECOND)
         lookAround(now);
     checkTime();
     checkGC();

@@ -374,7 +374,7 @@ inline StackSlots::~StackSlots()
     engine.top = base;
 }
 
-// The engine's clock: 50 ticks a second, which advance by whole seconds and never wrap.
+// The engine's clock: 50 ticks a second, whatever becomes of the system's time.
 long long getTicks();
 
 } // namespace QxScript
