@@ -280,7 +280,9 @@ bool RealEngine::eval(const String& text, Variant* result, int timeout, int runF
         return true;
     const auto script =
         InterfacePtr<Script>::own(compileScript(text, fileName, firstLine, nullptr));
-    return script && eval(*script, result, timeout, runFlags, self);
+    if (!script)
+        return !getError().code(); // there may be nothing to run
+    return eval(*script, result, timeout, runFlags, self);
 }
 
 bool RealEngine::eval(Script& script, Variant* result, int timeout, int runFlags,
