@@ -931,6 +931,9 @@ Node* jsParser::objectLiteral()
         const bool isAccessor =
             token.kind == KIND_NAME && token.id >= SYM_GET && token.id <= SYM_SETTER;
         BinaryNode* const property = make<BinaryNode>(token, make<Node>(token), nullptr);
+        for (const auto& [word, operation] : OPERATORWORDS)
+            if (token.kind == KIND_NAME && token.id == operation)
+                property->left->id = word;
         property->value.doErase();
         property->id = 0;
         property->kind = KIND_SYMBOL;

@@ -308,16 +308,9 @@ int jsScanner::getSymbol(unsigned short first)
         return 0;
     }
     const int id = DataPool::get().add(name);
-    switch (id) {
-    case SYM_WORDAND:
-        return OP_BITAND;
-    case SYM_WORDOR:
-        return OP_BITOR;
-    case SYM_WORDXOR:
-        return OP_BITXOR;
-    default:
-        break;
-    }
+    for (const auto& [word, operation] : OPERATORWORDS)
+        if (id == word && first != '.')
+            return operation;
     if (isReservedWord(id) && !isEscaped) {
         if (first == '.')
             setError(ERR_RESERVEDWORD, id);

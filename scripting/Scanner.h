@@ -23,6 +23,11 @@ namespace QxScript
 
 class RealEngine;
 
+// Words that are operators where one can stand. Names of properties they are all the same.
+constexpr struct {
+    int word, operation;
+} OPERATORWORDS[] = {{SYM_WORDAND, OP_BITAND}, {SYM_WORDOR, OP_BITOR}, {SYM_WORDXOR, OP_BITXOR}};
+
 class jsScanner : public QxCore::Root
 {
 public:
