@@ -25,26 +25,20 @@ struct HiliteAPIData : public Root {
     HiliteAPIData(RealEngine& engine, const String& text, int offset, int length)
         : scanner(engine, text, error, offset, length)
     {
+        scanner.ignoreDirectives();
     }
 
     Error error;
     jsScanner scanner;
-    bool hadPreProcessor = false;
     bool regExpAllowed = true;
 };
 
 HiliteAPIData* HiliteAPI::start(const String& text, int offset, int length)
 {
-    auto* const data = new HiliteAPIData(engine, text, offset, length);
-    data->hadPreProcessor = std::exchange(engine.commentDirectives, false);
-    return data;
+    return new HiliteAPIData(engine, text, offset, length);
 }
 
-void HiliteAPI::stop(HiliteAPIData* data)
-{
-    engine.commentDirectives = data->hadPreProcessor;
-    delete data;
-}
+void HiliteAPI::stop(HiliteAPIData* data) { delete data; }
 
 namespace
 {

@@ -30,6 +30,10 @@ struct jsScanner::Directive {
 
 void jsScanner::preprocessor()
 {
+    if (!followsDirectives) {
+        skipLine();
+        return;
+    }
     static constexpr Directive DIRECTIVES[] = {
         {"script", &jsScanner::setScript},
         {"strict", &jsScanner::setStrict},

@@ -39,6 +39,7 @@ public:
     // an empty token, from the first error on. The input ends with TOKEN_END.
     bool next(ScanInfo& token, bool regExpAllowed);
     void backup(int offset); // to read from there once more
+    void ignoreDirectives() { followsDirectives = false; } // for who only colours a text
 
     unsigned short peekChar() const; // the next unit that isn't white space, or 0
     bool atEnd() const { return ended; }
@@ -123,6 +124,7 @@ private:
     QxCore::String scriptName;
     QxCore::String includePath;
     int flags = 0;
+    bool followsDirectives = true;
     bool showInclude = false;
     QxCore::String inserted; // what the directive that is being read puts into the script
     std::vector<Include> includes;
