@@ -1,4 +1,7 @@
 // What a host's debugger sees of an engine, and the commands that it gives.
+#include <memory>
+#include <unordered_set>
+
 #include "scripting/DataPool.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Reflection.h"
@@ -193,6 +196,7 @@ bool DebugAPI::getProperties(const Variant& object, THashTable<Variant>& result,
 {
     constexpr int LANGUAGES = 0xFF0000;
     ObjectRef step = findObject(object);
+    std::unordered_set<int> seen; // an object's own properties hide inherited ones
     while (step) {
         const auto info = InterfacePtr<ClassInfo>::own(step->getClassInfo());
         SimpleArray ids;
@@ -200,7 +204,7 @@ bool DebugAPI::getProperties(const Variant& object, THashTable<Variant>& result,
         for (int i = 0; i < ids.size(); ++i) {
             const int id = static_cast<int>(ids[i]);
             auto value = std::make_unique<WQVariant>();
-            if (!step->propGet(id, *value))
+            if (!step->propGet(id, *value) || !seen.insert(id).second)
                 continue;
             const String name = DataPool::get().getSymbol(id);
             delete result.find(name, false);
