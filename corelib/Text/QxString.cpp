@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <limits>
 #include <utility>
+#include <vector>
 
 #include "Base/QxAtomic.h"
 #include "Base/QxInitTerm.h"
@@ -322,23 +324,50 @@ int String::find(unsigned short unit, int start, bool backward) const
     return found == end ? -1 : static_cast<int>(found - text);
 }
 
+// The first place of a pattern. Trying a long one at each place would take the product of both
+// lengths; here each unit of the text is looked at once.
+template<class Place> static Place search(Place begin, Place end, Place pattern, Place patternEnd)
+{
+    constexpr int LONG = 64;
+    const auto count = static_cast<int>(patternEnd - pattern);
+    if (count < LONG)
+        return std::search(begin, end, pattern, patternEnd);
+    std::vector<int> shorter(count); // the next shorter beginning that such a beginning ends with
+    const auto extend = [&](int matched, unsigned short unit) {
+        while (matched && pattern[matched] != unit)
+            matched = shorter[matched - 1];
+        return matched + (pattern[matched] == unit);
+    };
+    for (int i = 1; i < count; ++i)
+        shorter[i] = extend(shorter[i - 1], pattern[i]);
+    for (int matched = 0; begin != end; ++begin) {
+        matched = extend(matched, *begin);
+        if (matched == count)
+            return begin - (count - 1);
+    }
+    return end;
+}
+
 int String::find(const String& pattern, int start, bool backward) const
 {
     const int count = pattern.length(), last = length() - count;
-    const unsigned short* const text = units();
+    const unsigned short *const text = units(), *const wanted = pattern.units();
     if (!backward) {
         start = std::max(start, 0);
         if (start > last)
             return -1;
         const unsigned short* const end = text + length();
-        const unsigned short* const found =
-            std::search(text + start, end, pattern.units(), pattern.units() + count);
+        const unsigned short* const found = search(text + start, end, wanted, wanted + count);
         return found == end && count ? -1 : static_cast<int>(found - text);
     }
     start = start < 0 ? last : std::min(start, last);
-    while (start >= 0 && memcmp(text + start, pattern.units(), count * sizeof *text))
-        --start;
-    return std::max(start, -1);
+    if (start < 0)
+        return -1;
+    const auto end = std::make_reverse_iterator(text);
+    const auto found =
+        search(std::make_reverse_iterator(text + start + count), end,
+               std::make_reverse_iterator(wanted + count), std::make_reverse_iterator(wanted));
+    return found == end && count ? -1 : static_cast<int>(found.base() - text) - count;
 }
 
 int String::find(const unsigned short* pattern, int start, bool backward) const
