@@ -127,7 +127,7 @@ bool isDst(double time)
         return false;
     const bool isUS = WQContext::get().usDST;
     const bool isCustom = !isUS && dstBgn.valid && dstEnd.valid;
-    if (!isUS && !isCustom && standard / 1000 < std::numeric_limits<uint32_t>::max())
+    if (!isUS && !isCustom)
         return QxCore::Time::isDST(time);
 
     const CalendarDate date = crackDate(standard);
