@@ -88,7 +88,8 @@ RENDER_MODE GetRenderType(e3_VIEWPORT* viewport, e3_NODE* node)
         return node->renderMode;
     if (viewport && viewport->renderType)
         return viewport->renderType;
-    return node->scene->render->renderType;
+    // Where nobody chooses a mode, things are solid.
+    return node->scene->render->renderType ? node->scene->render->renderType : RENDER_MODE_SOLID;
 }
 
 int GetColorsMode(uint32_t request)
