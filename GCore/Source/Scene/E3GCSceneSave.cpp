@@ -122,6 +122,32 @@ private:
     const bool isHidden;
 };
 
+// What a module adds to the scene for itself goes again, also when its memory ends.
+class ADDITIONS
+{
+public:
+    explicit ADDITIONS(TSCENE3D& scene) : scene(scene) {}
+    ADDITIONS(const ADDITIONS&) = delete;
+    ~ADDITIONS()
+    {
+        while (scene.nodeList->count > nodeCount) {
+            auto* const last = static_cast<e3_NODE*>(scene.nodeList->At(scene.nodeList->count - 1));
+            last->parent->RemoveChild(last);
+        }
+        while (scene.materials->count > materialCount)
+            scene.DeleteMaterial(
+                static_cast<MATERIAL3D*>(scene.materials->At(scene.materials->count - 1)));
+        for (const MATERIAL3D* material : e3Each<MATERIAL3D>(scene.materials))
+            for (const MATERIALMAP& map : material->maps)
+                for (TPicture* picture = map.picture; picture; picture = picture->next)
+                    picture->saveRecord = nullptr;
+    }
+
+private:
+    TSCENE3D& scene;
+    const int nodeCount = scene.nodeList->count, materialCount = scene.materials->count;
+};
+
 int __MarkToSave(e3_NODE* node, e3_WORD)
 {
     node->flags |= e3_FLAG_MARK;
@@ -391,20 +417,8 @@ bool SaveScene(TSCENE3D* scene, const wchar_t* file, const e3_GUID& format, e3_C
 bool ExportScene(TSCENE3D& scene, e3_STREAM* stream, FILETYPE& type, e3_CONTEXT* context)
 {
     const OWNLOOK look(scene);
-    const int nodeCount = scene.nodeList->count, materialCount = scene.materials->count;
-    const bool isWritten = type.Func3d(E3_FORMATOP_SAVESCENE, stream, &scene, context);
-    while (scene.nodeList->count > nodeCount) {
-        auto* const added = static_cast<e3_NODE*>(scene.nodeList->At(scene.nodeList->count - 1));
-        added->parent->RemoveChild(added);
-    }
-    while (scene.materials->count > materialCount)
-        scene.DeleteMaterial(
-            static_cast<MATERIAL3D*>(scene.materials->At(scene.materials->count - 1)));
-    for (const MATERIAL3D* material : e3Each<MATERIAL3D>(scene.materials))
-        for (const MATERIALMAP& map : material->maps)
-            for (TPicture* picture = map.picture; picture; picture = picture->next)
-                picture->saveRecord = nullptr;
-    return isWritten;
+    const ADDITIONS additions(scene);
+    return type.Func3d(E3_FORMATOP_SAVESCENE, stream, &scene, context);
 }
 
 bool TSCENE3D::SaveW(const wchar_t* file, const e3_GUID* format, e3_CONTEXT* context,
