@@ -5,6 +5,7 @@
 #include "Animation/E3GCMorph.h"
 #include "Animation/E3GCParamControl.h"
 #include "Animation/E3GCSpline.h"
+#include "Animation/E3GCSubd.h"
 #include "common/Saturate.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCWorkers.h"
@@ -85,6 +86,8 @@ constexpr ANIMATABLE ANIMATABLES[] = {
     {e3_TYPE_CAMERA, e3_PARAM_CAMERAUP, PARAMKEY_POINT},
     {e3_TYPE_CAMERA, e3_PARAM_CAMERANEARCLIP, PARAMKEY_FLOAT},
     {e3_TYPE_CAMERA, e3_PARAM_CAMERAFARCLIP, PARAMKEY_FLOAT},
+
+    {e3_TYPE_MODIFIER, e3_PARAM_SUBDLEVEL, PARAMKEY_INT},
 
     {e3_TYPE_BONE, e3_PARAM_BONERADIUS1, PARAMKEY_FLOAT},
     {e3_TYPE_BONE, e3_PARAM_BONERADIUS2, PARAMKEY_FLOAT},
