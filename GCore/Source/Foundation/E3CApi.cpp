@@ -68,6 +68,7 @@ constexpr CLASS CLASSES[] = {
     {"e3_sprite", [] { return static_cast<e3_EXTENSION*>(new TSPRITE(nullptr)); }},
     {"e3_material", [] { return static_cast<e3_EXTENSION*>(new MATERIAL3D(nullptr)); }},
     {"e3_mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
+    {"e3mesh", [] { return static_cast<e3_EXTENSION*>(new TOBJ3D(nullptr)); }},
     {"e3_vbuffer", [] { return static_cast<e3_EXTENSION*>(e3_VBUFFER::Create()); }},
     {"e3_skin", [] { return static_cast<e3_EXTENSION*>(new e3_SKIN); }},
     {"e3_subd", [] { return static_cast<e3_EXTENSION*>(new e3_SUBD); }},
