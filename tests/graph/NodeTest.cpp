@@ -394,6 +394,25 @@ TEST_F(Node, WorksWithoutAScene)
     EXPECT_TRUE(node->RemoveChild(child));
 }
 
+TEST_F(Node, HasTightBoundsHoweverItsPartsAreTurned)
+{
+    MATRIX3D there, back;
+    there.SetRotateZ(0.8);
+    back.SetRotateZ(-0.8);
+    const e3_PTR<TestObject> object(new TestObject(e3_TYPE_RENDERABLE, {{0, 0, 0}, {1, 1, 1}}));
+    e3_NODE* const top = Add(scene.get(), "t");
+    e3_NODE* const turned = top->CreateChild(0, nullptr, nullptr);
+    e3_NODE* const node = turned->CreateChild(0, nullptr, nullptr);
+    top->SetMatrix(&there, false); // which doesn't count
+    turned->SetMatrix(&there, false);
+    node->SetMatrix(&back, false);
+    node->SetObject(object.get());
+
+    const BOX3D box = top->GetTightBounds(nullptr);
+    for (int axis = 0; axis < 3; ++axis)
+        EXPECT_NEAR(box.max[axis] - box.min[axis], 1, 1e-5);
+}
+
 TEST_F(Node, MayStandInATreeAsDeepAsMemoryAllows)
 {
     constexpr int DEPTH = 100000;

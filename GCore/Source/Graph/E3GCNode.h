@@ -127,6 +127,8 @@ public:
     virtual E3RESULT ChildsDraw(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_CONTEXT* context);
     virtual void ChildsHitTest(e3_HITTEST* pick, const MATRIX3D* matrix);
 
+    // As the cached bounds, but around the points themselves: boxes of turned parts are larger.
+    BOX3D GetTightBounds(e3_CONTEXT* context);
     bool CanBeCut() const; // by the section, or throw a shadow: something is shown, or lies below
 
     e3_NODE* parent = nullptr;

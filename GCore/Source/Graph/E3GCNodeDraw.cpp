@@ -159,6 +159,18 @@ void e3_NODE::UpdateBoundingBox(e3_CONTEXT* context)
         });
 }
 
+BOX3D e3_NODE::GetTightBounds(e3_CONTEXT* context)
+{
+    constexpr uint32_t COUNTED = e3_FILTER_HIDDEN | e3_FILTER_RENDERABLES | e3_FILTER_BONES;
+    MATRIX3D toOwn;
+    BOX3D box;
+    if ((!localMatrix || GetInverse(*localMatrix, toOwn)) &&
+        GetBoundingBox(&box, &toOwn, context, COUNTED))
+        return box;
+    UpdateBoundingBox(context);
+    return bounds;
+}
+
 E3RESULT e3_NODE::Draw(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_CONTEXT* context)
 {
     E3RESULT result = 1;
@@ -215,10 +227,9 @@ void e3_NODE::DrawSelection(e3_VIEWPORT* viewport, const MATRIX3D*, const MATRIX
         if (object && this != scene->clipPlaneNode &&
             object->GetBoundingBox(&box, nullptr, context) && !box.IsEmpty())
             viewport->PaintBOX(objectMatrix, box, color, e3_PAINTBOX_EDGES);
-        if (firstChild) {
-            UpdateBoundingBox(context);
-            scene->PaintParentBox(viewport, childMatrix ? *childMatrix : MATRIX3D(), bounds, color);
-        }
+        if (firstChild)
+            scene->PaintParentBox(viewport, childMatrix ? *childMatrix : MATRIX3D(),
+                                  GetTightBounds(context), color);
     }
     const bool widgets = scene->widgetState && scene->widgetState->mode != WIDGET_MODE_NONE;
     if (!widgets && scene->_IsShowNodeAxis(viewport)) {

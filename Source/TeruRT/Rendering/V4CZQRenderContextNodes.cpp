@@ -258,9 +258,7 @@ long V4CZQRenderContext::GetNodeParam(void* handle, V4ENodeParam param, void* va
         number = int(CountPictures(node));
         return DONE;
     case V4E_NODE_SIZE: {
-        if (!node.boundsValid)
-            node.UpdateBoundingBox(context);
-        const BOX3D box = node.bounds;
+        const BOX3D box = node.GetTightBounds(context);
         float scale = 1;
         if (scene && GetUnitsFromFile() == V4E_UNITS_NONE) {
             const float unit = e3GetFloat(scene, SCENE_PARAM_UNITSCALE);
