@@ -184,6 +184,8 @@ MODEL Read(const std::string& name, const std::string& folder)
         return model;
     }
     import.ImportClips(model);
+    if (model.nodes[0].name.starts_with('<')) // Assimp's, such as <STL_BINARY>
+        model.nodes[0].name = Keep(std::string(name));
     return model;
 }
 
