@@ -99,6 +99,10 @@ bool Apply(const OPTIONS& options, V4CRuntimeInstance* instance, std::string& er
 
 int Paint(const OPTIONS& options)
 {
+    if (!options.models) {
+        g_printerr("--output needs a model.\n");
+        return 1;
+    }
     int width = 1280, height = 800;
     if (options.size && (std::sscanf(options.size, "%dx%d", &width, &height) != 2 || width < 1 ||
                          height < 1 || width > 16384 || height > 16384)) {
@@ -110,7 +114,7 @@ int Paint(const OPTIONS& options)
     if (instance)
         instance->SetViewport(nullptr, 0, 0, width, height, width, height, 0, 0, 0, 0);
     bool isDone = instance;
-    for (char** path = options.models; isDone && path && *path; ++path)
+    for (char** path = options.models; isDone && *path; ++path)
         isDone = Load(instance, *path, path != options.models, error) == Loading::Done;
     if (isDone)
         LookFrom(instance, V4E_VIEW_NONE);
