@@ -59,7 +59,7 @@ constexpr COMMAND commands[] = {
     {"_Display/_Draw As", CHOICE, "_Wireframe", "", DrawAs, V4E_RENDER_WIREFRAME},
     {"_Display/_Draw As", CHOICE, "_Hidden Lines", "", DrawAs, V4E_RENDER_HIDDENWIREFRAME},
     {"_Display/_Draw As", CHOICE, "_Illustration", "", DrawAs, V4E_RENDER_ILLUSTRATION},
-    {"_Display/_Draw As", CHOICE, "P_oints", "", DrawAs, V4E_RENDER_VERTICES},
+    {"_Display/_Draw As", CHOICE, "Poi_nts", "", DrawAs, V4E_RENDER_VERTICES},
     {"_Display/_Draw As", CHOICE, "_Boxes", "", DrawAs, V4E_RENDER_BOUNDINGBOX},
     {"_Display/_Lights", CHOICE, "_Headlamp", "", ChooseLights, V4E_LIGHTING_HEADLAMP},
     {"_Display/_Lights", CHOICE, "From the _Model", "", ChooseLights, V4E_LIGHTING_FILE},
@@ -71,7 +71,7 @@ constexpr COMMAND commands[] = {
     {"_Display", CHECK, "_Section", "s", ShowSection},
     {"_Display", CHECK, "_Axes", "x", SwitchProperty, 0, L"showAxes"},
     {"_Display", CHECK, "_Grid", "g", SwitchProperty, 0, L"showGrid"},
-    {"_Display", CHECKED, "Both Si_des of Faces", "", ShowBothSides},
+    {"_Display", CHECKED, "Both Sides of _Faces", "", ShowBothSides},
 
     {"_Tools", CHOICE, "_Turn", "t", ChooseTool, 0, L"Rotate",
      "Drag to turn. The right button or the wheel zooms, the middle button pans."},
@@ -102,12 +102,12 @@ constexpr COMMAND commands[] = {
     {"_Animation", CHECK, "_Play", "space", Play},
     {"_Animation", LINE},
     {"_Animation", CHOICE, "_Again and Again", "", ChooseLoop, V4E_PLAY_LOOP},
-    {"_Animation", CHOICE, "There _and Back", "", ChooseLoop, V4E_PLAY_PINGPONG},
+    {"_Animation", CHOICE, "There and _Back", "", ChooseLoop, V4E_PLAY_PINGPONG},
     {"_Animation", CHOICE, "On_ce", "", ChooseLoop, V4E_PLAY_OFF},
 
     {"_Help", PUSH, "_Keys and Mouse", "F1", ExplainKeys, 0, L"", nullptr, true},
 };
 // clang-format on
 
-constexpr const char* toolBar[] = {"_Open…",   nullptr, "_Turn",    "_Pan",    "_Zoom", "_Walk",
-                                   "_Measure", nullptr, "_Fit All", "_Section"};
+constexpr const char* toolBar[] = {"_Open…", nullptr,    "_Turn", "_Pan",     "_Zoom",
+                                   "_Walk",  "_Measure", nullptr, "_Fit All", "_Section"};

@@ -487,7 +487,7 @@ TEST_F(Viewer, ChangesThePictureByItsCommands)
 {
     for (const char* label :
          {"F_ront", "R_ight", "_Top", "_Corner", "Solid with _Edges", "_Wireframe", "_Transparent",
-          "_Boxes", "P_oints", "_Hidden Lines", "Solid with _Outline", "_Solid", "_White", "_Night",
+          "_Boxes", "Poi_nts", "_Hidden Lines", "Solid with _Outline", "_Solid", "_White", "_Night",
           "_Axes", "_Grid", "_Section", "Switch Per_spective"}) {
         SCOPED_TRACE(label);
         const std::vector<uint32_t> before = Picture();
