@@ -61,9 +61,16 @@ void TurnAboutTarget(V4CCameraInfo& camera, double right, double down)
 // What the view shows from side to side, at the target.
 double ShownWidth(const V4CCameraInfo& camera)
 {
-    if (camera.projection == V4E_ORTHOGRAPHIC)
-        return 1 / std::max(camera.orthographicScale, 1e-12);
-    return 2 * camera.targetDistance * std::tan(camera.fieldOfView / 2);
+    int width, height;
+    GetViewSize(width, height);
+    const int bound = camera.binding == V4E_BINDING_MIN        ? std::min(width, height)
+                      : camera.binding == V4E_BINDING_MAX      ? std::max(width, height)
+                      : camera.binding == V4E_BINDING_VERTICAL ? height
+                                                               : width;
+    const double shown = camera.projection == V4E_ORTHOGRAPHIC
+                             ? 1 / std::max(camera.orthographicScale, 1e-12)
+                             : 2 * camera.targetDistance * std::tan(camera.fieldOfView / 2);
+    return shown * width / bound;
 }
 
 } // namespace
