@@ -111,24 +111,11 @@ void Zoom(double factor)
     SetCamera(model, camera);
 }
 
-// With no standard view the model is seen from the front, a little from the right and from above.
-void LookFrom(V4CRuntimeInstance* instance, int standardView)
+void FitModel(V4CRuntimeInstance* instance)
 {
-    V4CCameraInfo camera;
-    const auto get = [&](V4EParameterSelector selector) {
-        return instance && instance->GetParameter(selector, &camera, nullptr) == 0;
-    };
-    if (!get(V4E_PARAMETER_CAMERA)) // whose lens stays
-        return;
-    constexpr double RIGHT = 0.52, ABOVE = 0.35; // 30 and 20 degrees
-    const bool isFree = standardView == V4E_VIEW_NONE;
-    camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;
-    get(V4E_PARAMETER_STANDARDCAMERA); // this one stands far away
-    if (isFree)
-        TurnAboutTarget(camera, RIGHT, ABOVE);
-    SetCamera(instance, camera);
     instance->ZoomToNode(instance->GetSceneRoot());
-    if (!get(V4E_PARAMETER_CAMERA))
+    V4CCameraInfo camera;
+    if (instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0)
         return;
     // The runtime's cameras cut off what is nearest in some models.
     const double back = 0.05 * camera.targetDistance;
@@ -137,12 +124,37 @@ void LookFrom(V4CRuntimeInstance* instance, int standardView)
     SetCamera(instance, camera);
 }
 
+void LookFrom(V4CRuntimeInstance* instance, int standardView)
+{
+    constexpr double RIGHT = 0.52, ABOVE = 0.35; // 30 and 20 degrees
+    V4CCameraInfo camera;
+    if (!instance || instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0)
+        return;
+    const bool isFree = standardView == V4E_VIEW_NONE; // it shows the front, one side and the top
+    camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;
+    camera.binding = V4E_BINDING_MIN; // a camera of the model may have left another one
+    instance->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &camera, nullptr); // it stands far away
+    if (isFree)
+        TurnAboutTarget(camera, RIGHT, ABOVE);
+    SetCamera(instance, camera);
+    FitModel(instance);
+}
+
 void LookThrough(void* cameraNode)
 {
-    V4CCameraInfo camera;
+    V4CCameraInfo camera, whole;
     camera.node = cameraNode;
-    if (model->GetParameter(V4E_PARAMETER_NODECAMERA, &camera, nullptr) == 0)
-        SetCamera(model, camera);
+    whole.standardView = V4E_VIEW_FRONT;
+    if (model->GetParameter(V4E_PARAMETER_NODECAMERA, &camera, nullptr) != 0 ||
+        model->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &whole, nullptr) != 0)
+        return;
+    // What the view turns about lies as far away as the middle of the model.
+    Advance(whole, whole.frame[AHEAD], whole.targetDistance);
+    double distance = 0;
+    for (int axis = 0; axis < 3; ++axis)
+        distance += camera.frame[AHEAD][axis] * (whole.frame[EYE][axis] - camera.frame[EYE][axis]);
+    camera.targetDistance = std::max(camera.targetDistance, distance);
+    SetCamera(model, camera);
 }
 
 void FitAll(const COMMAND&, bool) { LookFrom(model, V4E_VIEW_NONE); }

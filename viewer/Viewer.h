@@ -60,6 +60,8 @@ void Zoom(double factor);                                      // above 1: neare
 void LookFrom(V4CRuntimeInstance* instance, int standardView); // the whole model fits
 void LookThrough(void* cameraNode);
 
+void FitModel(V4CRuntimeInstance* instance); // from where the camera looks now
+
 // --- Parts: the tree
 
 GtkWidget* MakeParts();

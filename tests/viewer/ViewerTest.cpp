@@ -425,6 +425,23 @@ TEST_F(Viewer, DragsAsTheToolSays)
     EXPECT_GT(ahead, 0.2);
 }
 
+TEST_F(Viewer, TurnsAboutTheModelAfterALookThroughItsCamera)
+{
+    folder.Write("eye.gltf",
+                 R"({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": [0]}],
+        "nodes": [{"name": "eye", "camera": 0, "translation": [3, 1, 20]}],
+        "cameras": [{"type": "perspective", "perspective": {"yfov": 0.6, "znear": 0.1}}]})");
+    OpenFile(folder.File("eye.gltf"), true);
+    void* const eye = model->GetNthChildFiltered(model->GetNthNode(model->GetNumNodes() - 1), 0,
+                                                 V4E_FILTER_CAMERA);
+    ASSERT_TRUE(eye || model->GetNodeByName("eye"));
+    LookThrough(eye ? eye : model->GetNodeByName("eye"));
+    const size_t shown = CountShown();
+    EXPECT_GT(shown, 1000u);
+    Drag(150, 0);
+    EXPECT_GT(CountShown(), shown / 2);
+}
+
 TEST_F(Viewer, MeasuresWhatIsClicked)
 {
     const struct {
