@@ -375,6 +375,16 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
                 after.angle2 != before.angle2);
     EXPECT_EQ(ChosenPart(), nullptr);
 
+    GtkWidget* const slider = Find(window, GTK_TYPE_HSCALE); // it goes on from there
+    const double share = gtk_range_get_value(GTK_RANGE(slider));
+    const std::vector<uint32_t> cut = Picture();
+    gboolean isHandled;
+    g_signal_emit_by_name(slider, "change-value", GTK_SCROLL_JUMP, share, &isHandled);
+    EXPECT_TRUE(Picture() == cut);
+    g_signal_emit_by_name(slider, "change-value", GTK_SCROLL_JUMP, share / 2, &isHandled);
+    EXPECT_FALSE(Picture() == cut);
+    EXPECT_NEAR(gtk_range_get_value(GTK_RANGE(slider)), share / 2, 0.01);
+
     const V4CCameraInfo camera = Camera();
     Drag(100, 0); // the tool is back
     EXPECT_GT(Turned(camera, Camera()), 0.05);
