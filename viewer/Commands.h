@@ -61,6 +61,7 @@ constexpr COMMAND commands[] = {
     {"_Display/_Draw As", CHOICE, "_Illustration", "", DrawAs, V4E_RENDER_ILLUSTRATION},
     {"_Display/_Draw As", CHOICE, "Poi_nts", "", DrawAs, V4E_RENDER_VERTICES},
     {"_Display/_Draw As", CHOICE, "_Boxes", "", DrawAs, V4E_RENDER_BOUNDINGBOX},
+    {"_Display/_Lights", CHOICE, "_Usual", "", ChooseLights, V4E_LIGHTING_CAD},
     {"_Display/_Lights", CHOICE, "_Headlamp", "", ChooseLights, V4E_LIGHTING_HEADLAMP},
     {"_Display/_Lights", CHOICE, "From the _Model", "", ChooseLights, V4E_LIGHTING_FILE},
     {"_Display/_Lights", CHOICE, "_White", "", ChooseLights, V4E_LIGHTING_WHITE},

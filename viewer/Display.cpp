@@ -9,10 +9,26 @@ void DrawAs(const COMMAND& command, bool)
     Redraw();
 }
 
+// What faces the viewer shall have its own colour. The usual lamps are too weak for that, and
+// bluish, and the light around them would lay a grey veil over many materials.
+void SetLights(V4CRuntimeInstance* instance, int scheme)
+{
+    instance->SetParameter(V4E_PARAMETER_LIGHTING, &scheme);
+    instance->EvalJS("scene.ambientIlluminationColor.set(0, 0, 0)");
+    instance->EvalJS(scheme != V4E_LIGHTING_CAD
+                         ? "scene.lightScaleFactor = 1"
+                         : "(function () {"
+                           "    scene.lightScaleFactor = 1.25;"
+                           "    for (var i = 0; i < scene.lights.count; i++) {"
+                           "        var lamp = scene.lights.getByIndex(i);"
+                           "        if (!lamp.name) lamp.color.b = lamp.color.r;"
+                           "    }"
+                           "})()");
+}
+
 void ChooseLights(const COMMAND& command, bool)
 {
-    int scheme = command.value;
-    model->SetParameter(V4E_PARAMETER_LIGHTING, &scheme);
+    SetLights(model, command.value);
     Redraw();
 }
 

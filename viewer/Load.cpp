@@ -148,8 +148,12 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     const bool isKnown = instance->LoadObject(stream.get(), add, &settings);
     if (isStopped)
         return Loading::Stopped;
-    if (isKnown && settings.status != 2)
+    if (isKnown && settings.status != 2) {
+        int lights = V4E_LIGHTING_NONE;
+        instance->GetParameter(V4E_PARAMETER_LIGHTING, &lights, nullptr);
+        SetLights(instance, lights); // they are new
         return Loading::Done;
+    }
     error = NameOf(path) + (isKnown ? " has nothing to show. Perhaps it is damaged."
                                     : " isn't a 3D model that the viewer can read.");
     return Loading::Failed;

@@ -208,8 +208,7 @@ V4CRuntimeInstance* NewInstance()
     SetMeasureHandlers(instance);
     instance->Init(V4E_RUNTIME_PLAYBACK);
     instance->EnableDefaultNavigation();
-    int lights = V4E_LIGHTING_HEADLAMP; // a new scene is dark, and few models bring lights
-    instance->SetParameter(V4E_PARAMETER_LIGHTING, &lights);
+    SetLights(instance, V4E_LIGHTING_CAD); // a new scene is dark, and few models bring lights
     return instance;
 }
 

@@ -62,6 +62,10 @@ void LookThrough(void* cameraNode);
 
 void FitModel(V4CRuntimeInstance* instance); // from where the camera looks now
 
+// --- Display
+
+void SetLights(V4CRuntimeInstance* instance, int scheme);
+
 // --- Parts: the tree
 
 GtkWidget* MakeParts();
