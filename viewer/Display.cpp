@@ -2,6 +2,33 @@
 #include "Commands.h"
 #include "Viewer.h"
 
+namespace
+{
+
+double background[] = {0.55, 0.6, 0.65}; // black and white things stand out
+
+} // namespace
+
+bool IsDark() { return 0.3 * background[0] + 0.6 * background[1] + 0.1 * background[2] < 0.4; }
+
+// Lines stand out from the background. Most of them also lie on parts, which are mostly bright.
+void SetColors(V4CRuntimeInstance* instance)
+{
+    double box[2][3] = {{0.7, 0, 0}, {1, 0.7, 0.4}}; // around what is chosen
+    instance->SetParameter(V4E_PARAMETER_BACKGROUND, background);
+    instance->SetParameter(V4E_PARAMETER_SELECTIONBOX, box[IsDark()]);
+    instance->EvalJS(("(function (grey) {"
+                      "    var options = scene.defaultRenderOptions;"
+                      "    for (var name in {boundingBox: 0, illustrationRenderModeLine: 0,"
+                      "                      pointsRenderMode: 0, solidRenderModeLine: 0,"
+                      "                      wireframeRenderMode: 0})"
+                      "        options[name + 'Color'].set(grey, grey, grey);"
+                      "})(" +
+                      ScriptNumber(IsDark() ? 0.9 : 0.1) + ")")
+                         .c_str());
+    instance->PreferencesChangeEvent(); // so do measures
+}
+
 void DrawAs(const COMMAND& command, bool)
 {
     int mode = command.value;
@@ -37,19 +64,16 @@ void ChooseBackground(const COMMAND&, bool)
     GtkWidget* const dialog = gtk_color_selection_dialog_new("Background");
     auto* const choice = GTK_COLOR_SELECTION(
         gtk_color_selection_dialog_get_color_selection(GTK_COLOR_SELECTION_DIALOG(dialog)));
-    double colour[3];
     GdkColor words{};
-    model->GetParameter(V4E_PARAMETER_BACKGROUND, colour, nullptr);
-    words.red = guint16(colour[0] * 65535);
-    words.green = guint16(colour[1] * 65535);
-    words.blue = guint16(colour[2] * 65535);
+    guint16* const parts[] = {&words.red, &words.green, &words.blue};
+    for (int i = 0; i < 3; ++i)
+        *parts[i] = guint16(background[i] * 65535);
     gtk_color_selection_set_current_color(choice, &words);
     if (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_OK) {
         gtk_color_selection_get_current_color(choice, &words);
-        colour[0] = words.red / 65535.0;
-        colour[1] = words.green / 65535.0;
-        colour[2] = words.blue / 65535.0;
-        model->SetParameter(V4E_PARAMETER_BACKGROUND, colour);
+        for (int i = 0; i < 3; ++i)
+            background[i] = *parts[i] / 65535.0;
+        SetColors(model);
     }
     gtk_widget_destroy(dialog);
     Redraw();

@@ -22,8 +22,7 @@ constexpr UNIT units[] = {
 
 const UNIT* unit = units;
 int mode = 0;
-std::map<std::wstring, bool> snaps;          // preferences that were switched
-constexpr double lineColor[] = {1, 0.45, 0}; // stands out from white parts and dark backgrounds
+std::map<std::wstring, bool> snaps; // preferences that were switched
 
 bool GetSettings(V4CMeasureSettings* settings, void*)
 {
@@ -37,11 +36,14 @@ bool GetSettings(V4CMeasureSettings* settings, void*)
     return true;
 }
 
+// Of measures and hints: on bright backgrounds, and on dark ones.
+constexpr double colors[2][2][3] = {{{0.1, 0, 0.5}, {0.7, 0, 0}}, {{1, 0.45, 0}, {1, 0.2, 0.2}}};
+
 bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, double* real,
                    unsigned long* integer, const wchar_t*, void*)
 {
-    if (!std::wcscmp(key, L"LineColor3D")) {
-        std::copy_n(lineColor, 3, real);
+    if (type == V4E_PREFERENCE_COLOR) {
+        std::copy_n(colors[IsDark()][!std::wcscmp(key, L"HintColor3D")], 3, real);
         return true;
     }
     const auto snap = snaps.find(key);

@@ -209,6 +209,7 @@ V4CRuntimeInstance* NewInstance()
     instance->Init(V4E_RUNTIME_PLAYBACK);
     instance->EnableDefaultNavigation();
     SetLights(instance, V4E_LIGHTING_CAD); // a new scene is dark, and few models bring lights
+    SetColors(instance);
     return instance;
 }
 

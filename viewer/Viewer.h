@@ -65,6 +65,8 @@ void FitModel(V4CRuntimeInstance* instance); // from where the camera looks now
 // --- Display
 
 void SetLights(V4CRuntimeInstance* instance, int scheme);
+void SetColors(V4CRuntimeInstance* instance); // of the background, and of lines on it
+bool IsDark();                                // the background
 
 // --- Parts: the tree
 

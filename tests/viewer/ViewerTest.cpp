@@ -494,7 +494,7 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
     std::vector<std::pair<int, int>> ink;
     for (int x = int(width / 2 + 5.2 * height / HEIGHT); x < width; ++x)
         for (int y = height / 2; y < height; ++y)
-            if ((picture[y * width + x] & 0xFF) > 0xC0)
+            if ((picture[y * width + x] & 0xFF) < 0x40)
                 ink.emplace_back(x, y);
     ASSERT_FALSE(ink.empty());
     int top[2] = {height, height}, bottom[2] = {};
