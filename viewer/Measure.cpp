@@ -15,22 +15,33 @@ namespace
 
 struct UNIT {
     int unit;
-    const char16_t* label;
+    const char* label;
+    double metres;
 };
-constexpr UNIT units[] = {
-    {V4E_UNITS_MILLIMETRES, u"mm"}, {V4E_UNITS_METRES, u"m"}, {V4E_UNITS_INCHES, u"in"}};
+constexpr UNIT units[] = {{V4E_UNITS_MILLIMETRES, "mm", 0.001},
+                          {V4E_UNITS_METRES, "m", 1},
+                          {V4E_UNITS_INCHES, "in", 0.0254}};
 
 const UNIT* unit = units;
 int mode = 0;
 std::map<std::wstring, bool> snaps; // preferences that were switched
 
-bool GetSettings(V4CMeasureSettings* settings, void*)
+// How many units of the model the chosen one has. A model without a unit counts millimetres.
+double UnitOver(V4CRuntimeInstance* instance)
+{
+    double metres = 0;
+    instance->GetParameter(V4E_PARAMETER_UNITSCALE, &metres, nullptr);
+    return unit->metres / (metres > 0 ? metres : 0.001);
+}
+
+bool GetSettings(V4CMeasureSettings* settings, void* instance)
 {
     settings->units = unit->unit;
+    settings->scaleTo = 1;
+    settings->scaleFrom = UnitOver(static_cast<V4CRuntimeInstance*>(instance));
     settings->mode = mode;
     settings->addLabel = true;
-    std::char_traits<char16_t>::copy(settings->unitsLabel, unit->label,
-                                     std::char_traits<char16_t>::length(unit->label) + 1);
+    std::copy_n(unit->label, std::strlen(unit->label) + 1, settings->unitsLabel);
     std::char_traits<char16_t>::copy(settings->degreesLabel, u"°", 2);
     std::strcpy(settings->decimalPoint, ".");
     return true;
@@ -62,14 +73,8 @@ bool ShowValue(V4EMeasureType type, double value, double, double, double, double
     const auto name = names.find(type);
     if (name == names.end())
         return true;
-    std::string label = "°";
-    if (type != V4E_MEASURE_ANGLE) {
-        label = " ";
-        label.append(unit->label, unit->label + std::char_traits<char16_t>::length(unit->label));
-    }
-    char text[100];
-    const char* const format = std::abs(value) < 1e5 ? "%s %.5g%s" : "%s %.0f%s";
-    std::snprintf(text, sizeof text, format, name->second, value, label.c_str());
+    const std::string label = type == V4E_MEASURE_ANGLE ? "°" : std::string(" ") + unit->label;
+    const std::string text = std::string(name->second) + " " + InFigures(value, 5) + label;
     Tell(text);
     return true;
 }
@@ -131,9 +136,19 @@ unsigned GetOutlines(const short* text, const short* font, void*& points, void*&
 
 } // namespace
 
+std::string InFigures(double value, int count)
+{
+    char text[400];
+    if (std::abs(value) < std::pow(10, count))
+        std::snprintf(text, sizeof text, "%.*g", count, value);
+    else
+        std::snprintf(text, sizeof text, "%.0f", value);
+    return text;
+}
+
 void SetMeasureHandlers(V4CRuntimeInstance* instance)
 {
-    instance->SetMeasureQuerySettingsHandler(GetSettings, nullptr);
+    instance->SetMeasureQuerySettingsHandler(GetSettings, instance);
     instance->SetApplicationPreferenceQueryHandler(GetPreference, nullptr);
     instance->SetMeasureUpdateEventHandler(ShowValue, nullptr);
     instance->SetTextOutlineHandler(GetOutlines, nullptr);

@@ -88,6 +88,7 @@ void Print(std::string text);
 std::string Evaluate(const std::string& script);  // its value as text
 double EvaluateNumber(const std::string& script); // 0 when it has none
 void SetMeasureHandlers(V4CRuntimeInstance* instance);
+std::string InFigures(double value, int count); // more only before the point
 
 // --- Texts: GTK's are UTF-8, the runtime's are wide
 

@@ -459,21 +459,22 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
         double clicks[3][2]; // the last one places the value
         const char* words;
     } cases[] = {
-        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 m"},
-        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 m"}, // to the lower edge
-        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 m"},
-        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 m"},
+        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 "},
+        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 "}, // to the lower edge
+        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 "},
+        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 "},
         {"_Angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
-        {"_Point to Point", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 m"},
+        {"_Point to Point", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 "},
     };
     constexpr double HEIGHT = 16; // of the view
     int width, height;
     GetViewSize(width, height);
-    Choose("M_etres");
-    folder.Write("peg.obj", AsObj(PegOnPlate()));
+    folder.Write("peg.obj", AsObj(PegOnPlate())); // without a unit
     folder.Write("peg.dae", AsCollada(PegOnPlate()));
-    for (const char* name : {"peg.dae", "peg.obj"}) {
+    for (const auto& [name, unit] :
+         {std::pair("peg.dae", "M_etres"), {"peg.obj", "_Millimetres"}}) {
         OpenFile(folder.File(name), false);
+        Choose(unit);
         V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
                              .projection = V4E_ORTHOGRAPHIC,
                              .orthographicScale = 1 / HEIGHT,
@@ -489,7 +490,12 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
             EXPECT_TRUE(Says(window, words)) << name << ", " << mode << ": " << words;
         }
     }
-    // Beside the model stands the end of "2.0000 m", whose last letter is lower than the digits.
+    Choose("M_etres"); // of which the obj file's units are thousandths
+    Choose("What _Fits");
+    for (const auto& [x, y] : cases[0].clicks)
+        Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
+    EXPECT_TRUE(Says(window, "Distance 0.01 m"));
+    // Beside the model stands the end of "2.0000 mm", whose last letter is lower than the digits.
     const std::vector<uint32_t> picture = Picture();
     std::vector<std::pair<int, int>> ink;
     for (int x = int(width / 2 + 5.2 * height / HEIGHT); x < width; ++x)
