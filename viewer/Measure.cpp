@@ -64,8 +64,17 @@ bool GetPreference(const wchar_t*, const wchar_t* key, V4EPreferenceType type, d
     return true;
 }
 
+// --- What the last line says: the latest measure, and what to do next
+
+std::string measured;
+
+void TellNext(const std::string& value, const char* next)
+{
+    Tell(value.empty() ? next : value + ".   " + next);
+}
+
 bool ShowValue(V4EMeasureType type, double value, double, double, double, double, double, double,
-               bool, void*)
+               bool isComplete, void*)
 {
     static const std::map<V4EMeasureType, const char*> names{{V4E_MEASURE_DISTANCE, "Distance"},
                                                              {V4E_MEASURE_RADIUS, "Radius"},
@@ -75,8 +84,33 @@ bool ShowValue(V4EMeasureType type, double value, double, double, double, double
         return true;
     const std::string label = type == V4E_MEASURE_ANGLE ? "°" : std::string(" ") + unit->label;
     const std::string text = std::string(name->second) + " " + InFigures(value, 5) + label;
-    Tell(text);
+    TellNext(text, isComplete ? "Click where its text shall stand." : "Click to keep it.");
+    if (isComplete)
+        measured = text;
     return true;
+}
+
+void ShowStep(V4EMeasureCommandState state, void*)
+{
+    static const std::map<int, const char*> first{
+        {0, "Double click an edge or circle for its size, or click two points, edges or circles."},
+        {2, "Double click a circle, or click three points on it."},
+        {3, "Click two edges, or three points: the corner is the second."},
+        {4, "Click two points."}};
+    static const std::map<V4EMeasureCommandState, const char*> next{
+        {V4E_MEASURESTATE_FIRSTPICK, "Click what it shall be measured to."},
+        {V4E_MEASURESTATE_ANGLEFIRSTEDGE, "Click the other edge."},
+        {V4E_MEASURESTATE_ANGLEFIRSTPOINT, "Click the corner."},
+        {V4E_MEASURESTATE_ANGLENEXTPOINT, "Click a point on the other side."},
+        {V4E_MEASURESTATE_CIRCLEFIRSTPOINT, "Click two more points on the circle."},
+        {V4E_MEASURESTATE_CIRCLENEXTPOINT, "Click one more point on the circle."}};
+    if (!IsChecked("_Measure")) // it has ended
+        return;
+    if (state == V4E_MEASURESTATE_RESET)
+        TellNext(measured, first.at(mode));
+    else
+        TellNext("", next.at(state));
+    measured.clear();
 }
 
 // The outlines of a text: a thousand units to the letter's height, y down.
@@ -151,6 +185,7 @@ void SetMeasureHandlers(V4CRuntimeInstance* instance)
     instance->SetMeasureQuerySettingsHandler(GetSettings, instance);
     instance->SetApplicationPreferenceQueryHandler(GetPreference, nullptr);
     instance->SetMeasureUpdateEventHandler(ShowValue, nullptr);
+    instance->SetMeasureStateChangeHandler(ShowStep, nullptr);
     instance->SetTextOutlineHandler(GetOutlines, nullptr);
 }
 
@@ -159,8 +194,7 @@ void SetMeasureHandlers(V4CRuntimeInstance* instance)
 void ChooseMeasure(const COMMAND& command, bool)
 {
     mode = command.value;
-    if (model)
-        model->MeasureSettingsChangeEvent();
+    Choose("_Measure");
 }
 
 void ChooseUnits(const COMMAND& command, bool)

@@ -23,9 +23,9 @@ void Activated(GtkAction* action, const COMMAND* command)
         return;
     if (!model && !command->always)
         return;
-    command->run(*command, on);
     if (command->hint)
         Tell(command->hint);
+    command->run(*command, on);
 }
 
 // What belongs to an instance, and would be lost with the next model.
@@ -388,7 +388,9 @@ void ExplainKeys(const COMMAND&, bool)
         "Drag: the chosen tool\nRight button or wheel: zoom\nMiddle button: pan\n"
         "Click: choose a part\nDouble click on a part's name: fit it, or look through a camera\n\n"
         "Arrow keys: turn\nShift and arrow keys: pan\n+ and -: zoom\n"
-        "F6: next pane\n\nAll other keys stand in the menus.");
+        "F6: next pane\n\n"
+        "While measuring:\nCtrl, Shift and drag: turn\nShift and drag: pan\n"
+        "Click a text, then Delete: remove the measure\n\nAll other keys stand in the menus.");
     gtk_dialog_run(GTK_DIALOG(dialog));
     gtk_widget_destroy(dialog);
 }
