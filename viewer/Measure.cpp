@@ -170,6 +170,19 @@ unsigned GetOutlines(const short* text, const short* font, void*& points, void*&
 
 } // namespace
 
+double SizeInUnit(double size)
+{
+    double metres = 0;
+    int units = V4E_UNITS_NONE;
+    model->GetParameter(V4E_PARAMETER_UNITSCALE, &metres, nullptr);
+    model->GetParameter(V4E_PARAMETER_UNITS, &units, nullptr);
+    // From models with an odd unit, such as 0.1 m, the runtime gives metres.
+    const bool isOdd = units == V4E_UNITS_METRES && metres > 0.001f && std::abs(metres - 1) >= 0.05;
+    return size / (isOdd ? unit->metres : UnitOver(model));
+}
+
+const char* GetUnitLabel() { return unit->label; }
+
 std::string InFigures(double value, int count)
 {
     char text[400];
@@ -201,8 +214,8 @@ void ChooseUnits(const COMMAND& command, bool)
 {
     unit = std::find_if(units, std::end(units) - 1,
                         [&](const UNIT& row) { return row.unit == command.value; });
-    if (model)
-        model->MeasureSettingsChangeEvent();
+    model->MeasureSettingsChangeEvent();
+    ShowDetails();
 }
 
 void SwitchSnap(const COMMAND& command, bool on)

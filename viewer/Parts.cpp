@@ -2,6 +2,8 @@
 #include "Commands.h"
 #include "Viewer.h"
 
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 namespace
@@ -10,7 +12,7 @@ namespace
 GtkWidget *side, *tree, *details;
 std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
 bool isFilling = false;
-constexpr char NODETAILS[] = "\n"; // as high as the details, so that the tree keeps its size
+constexpr char NODETAILS[] = "\n\n\n"; // as high as the details, so that the tree keeps its size
 
 int GetInt(void* node, V4ENodeParam param)
 {
@@ -64,6 +66,29 @@ void DrawPart(GtkTreeViewColumn*, GtkCellRenderer* cell, GtkTreeModel* rows, Gtk
                      !isVisible, nullptr);
 }
 
+// A name that the pane cuts off.
+gboolean ShowName(GtkWidget*, int x, int y, gboolean byKeys, GtkTooltip* tip, void*)
+{
+    constexpr int TICK = 24;
+    auto* const view = GTK_TREE_VIEW(tree);
+    GtkTreeModel* rows;
+    GtkTreePath* path;
+    GtkTreeIter row;
+    if (!gtk_tree_view_get_tooltip_context(view, &x, &y, byKeys, &rows, &path, &row))
+        return FALSE;
+    const std::string name = NameOf(NodeAt(rows, &row));
+    GdkRectangle cell, shown;
+    gtk_tree_view_get_cell_area(view, path, gtk_tree_view_get_column(view, 0), &cell);
+    gtk_tree_view_get_visible_rect(view, &shown);
+    gtk_tree_path_free(path);
+    PangoLayout* const text = gtk_widget_create_pango_layout(tree, name.c_str());
+    int width;
+    pango_layout_get_pixel_size(text, &width, nullptr);
+    g_object_unref(text);
+    gtk_tooltip_set_text(tip, name.c_str());
+    return cell.x + TICK + width > shown.x + shown.width;
+}
+
 void PartTicked(GtkCellRendererToggle*, char* path, void*)
 {
     GtkTreeModel* const rows = gtk_tree_view_get_model(GTK_TREE_VIEW(tree));
@@ -86,28 +111,48 @@ int CountFaces(void* top)
     return faces;
 }
 
+// What it is made of, or nothing.
+std::string MaterialOf(void* part)
+{
+    const size_t number = std::ranges::find(shownNodes, part) - shownNodes.begin();
+    return Evaluate("(function (part) { return part.material ? part.material.name : '' })"
+                    "(scene.nodes.getByIndex(" +
+                    std::to_string(number) + "))");
+}
+
 void PartChosen(GtkTreeSelection*, void*)
 {
     if (isFilling || !model)
         return;
     int off = 0;
     model->SetNodeParam(model->GetSceneRoot(), V4E_NODE_SELECTED, &off, true);
-    void* const part = ChosenPart();
-    std::string text = NODETAILS;
-    if (part) {
+    if (void* const part = ChosenPart())
         SetInt(part, V4E_NODE_SELECTED, 1, false);
-        double size[3] = {};
-        model->GetNodeParam(part, V4E_NODE_SIZE, size);
-        char* const words = g_strdup_printf("%d faces\n%.4g x %.4g x %.4g", CountFaces(part),
-                                            size[0], size[1], size[2]);
-        text = words;
-        g_free(words);
-    }
-    gtk_label_set_text(GTK_LABEL(details), text.c_str());
+    ShowDetails();
     Redraw();
 }
 
 } // namespace
+
+void ShowDetails()
+{
+    void* const part = model ? ChosenPart() : nullptr;
+    std::string text = NODETAILS;
+    if (part) {
+        double size[3] = {}, world[4][4] = {}; // the size is the part's own
+        model->GetNodeParam(part, V4E_NODE_SIZE, size);
+        model->GetNodeParam(part, V4E_NODE_WORLDMATRIX, world);
+        text = NameOf(part) + "\n" + std::to_string(CountFaces(part)) + " faces\n";
+        for (int axis = 0; axis < 3; ++axis) {
+            const auto& [x, y, z, unused] = world[axis];
+            text +=
+                (axis ? " x " : "") + InFigures(SizeInUnit(size[axis] * std::hypot(x, y, z)), 4);
+        }
+        text += std::string(" ") + GetUnitLabel() + "\n" + MaterialOf(part);
+    }
+    gtk_label_set_text(GTK_LABEL(details), text.c_str());
+    gtk_widget_set_tooltip_text(details, text.c_str()); // in a narrow pane lines are cut off
+}
 
 void FillParts()
 {
@@ -133,6 +178,7 @@ void FillParts()
     }
     gtk_tree_view_set_model(GTK_TREE_VIEW(tree), GTK_TREE_MODEL(rows));
     g_object_unref(rows);
+    gtk_tree_view_scroll_to_point(GTK_TREE_VIEW(tree), 0, 0);
     if (shownNodes.size() < 1000)
         gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
     gtk_label_set_text(GTK_LABEL(details), NODETAILS);
@@ -194,6 +240,8 @@ GtkWidget* MakeParts()
         gtk_tree_view_column_set_cell_data_func(column, cell, DrawPart, nullptr, nullptr);
     }
     gtk_tree_view_append_column(GTK_TREE_VIEW(tree), column);
+    gtk_widget_set_has_tooltip(tree, TRUE);
+    g_signal_connect(tree, "query-tooltip", G_CALLBACK(ShowName), nullptr);
     g_signal_connect(tick, "toggled", G_CALLBACK(PartTicked), nullptr);
     g_signal_connect(tree, "row-activated", G_CALLBACK(+[] { Choose("Fit _Part"); }), nullptr);
     g_signal_connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)), "changed",
@@ -202,6 +250,7 @@ GtkWidget* MakeParts()
     details = gtk_label_new(NODETAILS);
     gtk_misc_set_alignment(GTK_MISC(details), 0, 0);
     gtk_misc_set_padding(GTK_MISC(details), 6, 4);
+    gtk_label_set_ellipsize(GTK_LABEL(details), PANGO_ELLIPSIZE_END);
     side = gtk_vbox_new(FALSE, 0);
     gtk_box_pack_start(GTK_BOX(side), Scrolled(tree), TRUE, TRUE, 0);
     gtk_box_pack_start(GTK_BOX(side), details, FALSE, FALSE, 0);

@@ -75,6 +75,7 @@ void FillParts();    // after a model has come
 void RefreshParts(); // after a script may have changed the nodes
 void* ChosenPart();
 void ChoosePart(void* node); // null: none
+void ShowDetails();          // of the chosen part
 
 // --- Section, animation, console and measuring
 
@@ -88,6 +89,8 @@ void Print(std::string text);
 std::string Evaluate(const std::string& script);  // its value as text
 double EvaluateNumber(const std::string& script); // 0 when it has none
 void SetMeasureHandlers(V4CRuntimeInstance* instance);
+double SizeInUnit(double size); // a part's size in the unit that is chosen for measuring
+const char* GetUnitLabel();
 std::string InFigures(double value, int count); // more only before the point
 
 // --- Texts: GTK's are UTF-8, the runtime's are wide
