@@ -18,14 +18,44 @@ std::string Clip(const std::string& member)
     return "scene.animations.getByIndex(" + std::to_string(chosen) + ")" + member;
 }
 
+void SetTime(double time)
+{
+    model->EvalJS(Wide(Clip(".currentTime = ") + ScriptNumber(time)).c_str());
+    Redraw();
+}
+
 void SetPlaying(bool on)
 {
+    if (on && EvaluateNumber(Clip(".currentTime")) >= EvaluateNumber(Clip(".endTime")))
+        SetTime(EvaluateNumber(Clip(".startTime")));
     V4CPlayState state;
     state.mode = !on                             ? V4E_PLAY_OFF
                  : loopMode == V4E_PLAY_PINGPONG ? V4E_PLAY_PINGPONG
                                                  : V4E_PLAY_LOOP;
     state.loopCount = loopMode == V4E_PLAY_OFF ? 1 : -1;
     model->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
+}
+
+bool IsPlaying()
+{
+    V4CPlayState state;
+    model->GetParameter(V4E_PARAMETER_PLAYSTATE, &state, nullptr);
+    return state.mode != V4E_PLAY_OFF;
+}
+
+// The clock stands while the slider is held.
+gboolean SliderHeld(GtkWidget*, GdkEventButton* event, void*)
+{
+    static bool wasPlaying = false;
+    if (event->type == GDK_BUTTON_PRESS)
+        wasPlaying = IsChecked("_Play");
+    else if (event->type != GDK_BUTTON_RELEASE)
+        return FALSE;
+    if (wasPlaying) {
+        SetPlaying(event->type == GDK_BUTTON_RELEASE);
+        SetCheck("_Play", event->type == GDK_BUTTON_RELEASE);
+    }
+    return FALSE;
 }
 
 } // namespace
@@ -42,9 +72,10 @@ void ShowTime()
     if (end > start)
         gtk_range_set_range(GTK_RANGE(slider), start, end);
     gtk_range_set_value(GTK_RANGE(slider), time);
-    V4CPlayState state;
-    model->GetParameter(V4E_PARAMETER_PLAYSTATE, &state, nullptr);
-    SetCheck("_Play", state.mode != V4E_PLAY_OFF); // the last loop may be over
+    if (IsChecked("_Play") && !IsPlaying()) { // it was the last loop
+        SetCheck("_Play", false);
+        SetTime(end); // where the runtime has left it
+    }
 }
 
 void FillAnimation()
@@ -65,6 +96,7 @@ void FillAnimation()
     isFilling = false;
     ShowWidget(clips, count > 1);
     ShowWidget(bar, isMoving);
+    SetCheck("_Play", IsPlaying());
     ShowTime();
 }
 
@@ -72,17 +104,16 @@ GtkWidget* MakeAnimation()
 {
     bar = gtk_hbox_new(FALSE, 6);
     gtk_container_set_border_width(GTK_CONTAINER(bar), 4);
-    GtkWidget* const play = gtk_button_new_with_label("Play / Stop");
-    g_signal_connect(play, "clicked", G_CALLBACK(+[] { Choose("_Play"); }), nullptr);
     slider = gtk_hscale_new_with_range(0, 1, 0.01);
     gtk_scale_set_draw_value(GTK_SCALE(slider), FALSE);
     g_signal_connect(slider, "change-value",
                      G_CALLBACK(+[](GtkRange*, GtkScrollType, double time, void*) {
-                         model->EvalJS(Wide(Clip(".currentTime = ") + ScriptNumber(time)).c_str());
-                         Redraw();
+                         SetTime(time);
                          return FALSE;
                      }),
                      nullptr);
+    for (const char* signal : {"button-press-event", "button-release-event"})
+        g_signal_connect(slider, signal, G_CALLBACK(SliderHeld), nullptr);
     clockText = gtk_label_new("");
     clips = gtk_combo_box_text_new();
     g_signal_connect(clips, "changed", G_CALLBACK(+[] {
@@ -92,7 +123,7 @@ GtkWidget* MakeAnimation()
                          Redraw();
                      }),
                      nullptr);
-    gtk_box_pack_start(GTK_BOX(bar), play, FALSE, FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(bar), MakeSwitch("_Play"), FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(bar), slider, TRUE, TRUE, 0);
     gtk_box_pack_start(GTK_BOX(bar), clockText, FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(bar), clips, FALSE, FALSE, 0);

@@ -367,6 +367,13 @@ GtkWidget* Hidden(GtkWidget* widget)
     return widget;
 }
 
+GtkWidget* MakeSwitch(const char* label)
+{
+    GtkWidget* const button = gtk_toggle_button_new();
+    gtk_activatable_set_related_action(GTK_ACTIVATABLE(button), actions[label]);
+    return button;
+}
+
 GtkWidget* Scrolled(GtkWidget* child)
 {
     GtkWidget* const scrolled = gtk_scrolled_window_new(nullptr, nullptr);
