@@ -13,7 +13,11 @@
 namespace
 {
 
+constexpr char MODELS[] = " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d x off dxf ifc lwo "
+                          "lxo lws blend ac acc ac3d ase ask md2 md5mesh ms3d b3d ogex bvh scene ";
+
 GtkWidget *progress, *stopButton;
+std::string shownName = "model"; // of the file, without its ending
 bool isLoading = false, isStopped = false;
 
 class FileStream : public V4CRuntimeStream
@@ -103,14 +107,22 @@ Stream OpenStream(const std::string& path, const char* mode, const std::string& 
                       ? (errno = EISDIR, nullptr)
                       : FileStream::Open(path, mode, name));
     if (!stream)
-        error = NameOf(path) + " can't be opened: " + std::strerror(errno) + ".";
+        error = NameOf(name) + " can't be opened: " + std::strerror(errno) + ".";
     return stream;
 }
 
 // Where a new file is written: the old one goes only when it is complete.
+constexpr char SAVING[] = ".saving-";
 std::string Beside(const std::string& path)
 {
-    return path.substr(0, path.rfind('/') + 1) + ".saving-" + NameOf(path);
+    return path.substr(0, path.rfind('/') + 1) + SAVING + NameOf(path);
+}
+
+void TellSaved(const std::string& path, const std::string& error)
+{
+    Complain(error);
+    if (error.empty())
+        Tell(NameOf(path) + " is saved.");
 }
 
 // By the name's ending; null: the viewer doesn't write it.
@@ -182,6 +194,7 @@ void OpenFile(const std::string& path, bool add)
     }
     if (!add) {
         SetTitle(NameOf(path));
+        shownName = std::filesystem::path(path).stem().string();
         Show(instance);
         LookFrom(instance, V4E_VIEW_NONE); // the tools wait for a first camera
         RepeatChoices();
@@ -231,6 +244,8 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     g_object_unref(picture);
     if (failure) {
         error = failure->message;
+        if (const size_t at = error.find(SAVING); at != std::string::npos)
+            error.erase(at, std::strlen(SAVING));
         g_error_free(failure);
     }
     return error.empty();
@@ -267,44 +282,48 @@ GtkWidget* MakeProgress()
 
 void Open(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Open a Model"); !path.empty())
+    if (const std::string path = ChooseFile("Open a Model", nullptr, MODELS); !path.empty())
         OpenFile(path, false);
 }
 
 void Add(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Add a Model"); !path.empty())
+    if (const std::string path = ChooseFile("Add a Model", nullptr, MODELS); !path.empty())
         OpenFile(path, true);
 }
 
 void SaveModel(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Save the Model: glb, dae, obj, stl or ply", "model.glb");
+    const std::string path =
+        ChooseFile("Save the Model: glb, dae, obj, stl or ply", (shownName + ".glb").c_str());
     std::string error;
     if (path.empty())
         return;
-    if (SaveFile(model, path, error))
-        Tell(NameOf(path) + " is saved.");
-    else
-        Complain(error);
+    SaveFile(model, path, error);
+    TellSaved(path, error);
 }
 
 void SavePictureAs(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Save a Picture: png or jpg", "model.png");
+    const std::string path = ChooseFile("Save a Picture: png or jpg", (shownName + ".png").c_str());
     int width, height;
     GetViewSize(width, height);
     std::string error;
-    if (!path.empty() && !SavePicture(model, path, width, height, error))
-        Complain(error);
+    if (path.empty())
+        return;
+    SavePicture(model, path, width, height, error);
+    TellSaved(path, error);
 }
 
 void RunScript(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Run a Script");
+    const std::string path = ChooseFile("Run a Script", nullptr, " js ");
     std::string error;
-    if (!path.empty() && !RunFile(model, path, error))
-        Complain(error.empty() ? "The script failed. The console (F4) tells why." : error);
+    if (path.empty())
+        return;
+    if (!RunFile(model, path, error) && error.empty())
+        error = "The script failed. The console (F4) tells why.";
+    Complain(error);
     RefreshParts();
     Redraw();
 }

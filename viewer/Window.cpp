@@ -5,6 +5,7 @@
 
 #include <gdk/gdkkeysyms.h>
 
+#include <cstring>
 #include <map>
 
 namespace
@@ -230,6 +231,16 @@ void Dropped(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
         g_idle_add(open, uris); // later: the other program waits until this handler is done
 }
 
+// Whether it is one of the words in the data.
+gboolean HasEnding(const GtkFileFilterInfo* file, void* endings)
+{
+    const std::string name = file->display_name;
+    char* const ending = g_ascii_strdown(name.substr(name.rfind('.') + 1).c_str(), -1);
+    const std::string word = std::string(" ") + ending + " ";
+    g_free(ending);
+    return std::strstr(static_cast<const char*>(endings), word.c_str()) != nullptr;
+}
+
 // The desktop's theme may have no part for GTK 2, which then looks as it did in 1999.
 void UseTheme()
 {
@@ -334,7 +345,7 @@ void Choose(const char* label)
     }
 }
 
-std::string ChooseFile(const char* title, const char* newName)
+std::string ChooseFile(const char* title, const char* newName, const char* endings)
 {
     GtkWidget* const dialog = gtk_file_chooser_dialog_new(
         title, GTK_WINDOW(window),
@@ -348,6 +359,17 @@ std::string ChooseFile(const char* title, const char* newName)
                                         folder.empty() ? "." : folder.c_str());
     if (newName)
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), newName);
+    if (endings) {
+        GtkFileFilter* const known = gtk_file_filter_new();
+        gtk_file_filter_set_name(known, "Files to open");
+        gtk_file_filter_add_custom(known, GTK_FILE_FILTER_DISPLAY_NAME, HasEnding,
+                                   const_cast<char*>(endings), nullptr);
+        gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), known);
+        GtkFileFilter* const all = gtk_file_filter_new();
+        gtk_file_filter_set_name(all, "All files");
+        gtk_file_filter_add_pattern(all, "*");
+        gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), all);
+    }
     std::string path;
     if (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
         char* const chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));

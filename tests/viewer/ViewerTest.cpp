@@ -596,6 +596,8 @@ TEST_F(Viewer, SavesModelsWithWhatBelongsBesideThem)
     EXPECT_EQ(Notice(), "");
     EXPECT_EQ(CountShown(), shown);
 
+    EXPECT_FALSE(SaveFile(model, folder.File("none/saved.glb"), error));
+    EXPECT_EQ(error, "saved.glb can't be opened: No such file or directory.");
     EXPECT_FALSE(SaveFile(model, folder.File("saved.xyz"), error));
     EXPECT_FALSE(std::filesystem::exists(folder.File("saved.xyz")));
     EXPECT_FALSE(std::filesystem::exists(folder.File(".saving-saved.xyz")));
