@@ -41,14 +41,17 @@ public:
     const wchar_t* GetTypeText() override { return name.c_str(); }
     int Read(void* buffer, int length) override
     {
+        const auto count = static_cast<int>(std::fread(buffer, 1, length, file));
         if (isLoading) {
-            const int64_t size = GetSize();
+            const int64_t size = GetSize(), place = GetPosition();
             gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress),
-                                          size ? double(GetPosition()) / double(size) : 0);
+                                          size ? double(place) / double(size) : 0);
+            if (place == size)
+                Tell("The file is read. The model will be there in a moment.");
             while (gtk_events_pending())
                 gtk_main_iteration_do(FALSE);
         }
-        return isStopped ? -1 : static_cast<int>(std::fread(buffer, 1, length, file));
+        return isStopped ? -1 : count;
     }
     int Write(const void* buffer, int length) override
     {
