@@ -18,7 +18,7 @@ struct COMMAND {
 };
 
 using RUN = void(const COMMAND& command, bool on);
-RUN Open, Add, SaveModel, SavePictureAs, RunScript, Quit;
+RUN Open, Add, SaveModel, SavePictureAs, RunScript, EndScripts, Quit;
 RUN FitAll, FitPart, StandardView, SwitchProjection, KeepUpright, ShowParts, ShowConsole;
 RUN DrawAs, ChooseLights, ChooseBackground, ShowSection, SwitchProperty, ShowBothSides;
 RUN ChooseTool, ChooseMeasure, ChooseUnits, SwitchSnap;
@@ -31,7 +31,6 @@ constexpr COMMAND commands[] = {
     {"_File", PUSH, "_Add…", "<Control><Shift>o", Add},
     {"_File", PUSH, "Save _Model…", "<Control>s", SaveModel},
     {"_File", PUSH, "Save _Picture…", "F12", SavePictureAs},
-    {"_File", PUSH, "_Run Script…", "<Control>r", RunScript},
     {"_File", LINE},
     {"_File", PUSH, "_Quit", "<Control>q", Quit, 0, L"", nullptr, true},
 
@@ -105,6 +104,10 @@ constexpr COMMAND commands[] = {
     {"_Animation", CHOICE, "_Again and Again", "", ChooseLoop, V4E_PLAY_LOOP},
     {"_Animation", CHOICE, "There and _Back", "", ChooseLoop, V4E_PLAY_PINGPONG},
     {"_Animation", CHOICE, "On_ce", "", ChooseLoop, V4E_PLAY_OFF},
+
+    {"_Scripts", PUSH, "_Run…", "<Control>r", RunScript},
+    {"_Scripts", PUSH, "_End All", "", EndScripts},
+    {"_Scripts", LINE}, // below it are the items that scripts add
 
     {"_Help", PUSH, "_Keys and Mouse", "F1", ExplainKeys, 0, L"", nullptr, true},
 };

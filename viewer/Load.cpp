@@ -18,6 +18,7 @@ constexpr char MODELS[] = " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d
 
 GtkWidget *progress, *stopButton;
 std::string shownName = "model"; // of the file, without its ending
+std::filesystem::path scriptFolder;
 bool isLoading = false, isStopped = false;
 
 class FileStream : public V4CRuntimeStream
@@ -210,12 +211,24 @@ void OpenFile(const std::string& path, bool add)
     FocusView();
 }
 
+V4CRuntimeStream* OpenResource(const wchar_t* name, void*)
+{
+    std::string error;
+    const std::string path = scriptFolder / Narrow(name);
+    Stream stream = OpenStream(path, "rb", path, error);
+    if (!stream)
+        Print(error);
+    isStopped = false;
+    return stream.release();
+}
+
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
     const Stream stream = OpenStream(path, "rb", path, error);
     if (!stream)
         return false;
     isStopped = false;
+    scriptFolder = std::filesystem::path(path).parent_path();
     return instance->RunScript(stream.get(), false, 0);
 }
 

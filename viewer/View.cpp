@@ -204,7 +204,9 @@ V4CRuntimeInstance* NewInstance()
     if (layout) {
         instance->SetApplicationMetaKeyStateHandler(AskMetaKey, nullptr);
         instance->SetApplicationParameterHandler(ParameterChanged, nullptr);
+        SetScriptHandlers(instance);
     }
+    instance->SetApplicationResourceRequestHandler(OpenResource, nullptr);
     SetMeasureHandlers(instance);
     instance->Init(V4E_RUNTIME_PLAYBACK);
     instance->EnableDefaultNavigation();
@@ -215,6 +217,7 @@ V4CRuntimeInstance* NewInstance()
 
 void Show(V4CRuntimeInstance* instance)
 {
+    RemoveAdded();
     V4CRuntimeInstance* const previous = std::exchange(model, instance);
     V4CRetireInstanceRT(previous);
     int width, height;

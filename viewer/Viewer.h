@@ -28,6 +28,8 @@ GtkWidget* MakeSwitch(const char* label); // a button that shows whether the com
 GtkWidget* Scrolled(GtkWidget* child);
 GtkWidget* Hidden(GtkWidget* widget); // ready to be shown, but not yet
 void FocusView();
+GtkWidget* AddMenuItem(GtkAction* action); // to those of scripts
+GtkWidget* AddToolButton(GtkAction* action);
 
 // --- View: an instance of the runtime in a widget
 
@@ -53,6 +55,7 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
                  std::string& error);
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
+V4CRuntimeStream* OpenResource(const wchar_t* name, void*); // a file beside the latest script
 
 // --- Camera: moves the camera record. Distances are shares of the view's size.
 
@@ -78,6 +81,11 @@ void RefreshParts(); // after a script may have changed the nodes
 void* ChosenPart();
 void ChoosePart(void* node); // null: none
 void ShowDetails();          // of the chosen part
+
+// --- Scripts: what they add to the window
+
+void SetScriptHandlers(V4CRuntimeInstance* instance);
+void RemoveAdded();
 
 // --- Section, animation, console and measuring
 

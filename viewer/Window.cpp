@@ -11,7 +11,7 @@
 namespace
 {
 
-GtkWidget *window, *notice, *noticeText, *pages, *status;
+GtkWidget *window, *scriptMenu, *bar, *notice, *noticeText, *pages, *status;
 std::map<std::string, GtkAction*> actions; // by label
 bool isTicking = false;                    // commands are ticked, not run
 bool isClosing = false;
@@ -103,12 +103,13 @@ GtkWidget* MakeMenus()
         }
         gtk_menu_shell_append(GTK_MENU_SHELL(Menu(menus, command.menu)), item);
     }
+    scriptMenu = menus["_Scripts"];
     return menus[""];
 }
 
 GtkWidget* MakeToolBar()
 {
-    GtkWidget* const bar = gtk_toolbar_new();
+    bar = gtk_toolbar_new();
     gtk_toolbar_set_style(GTK_TOOLBAR(bar), GTK_TOOLBAR_BOTH_HORIZ);
     for (const char* name : toolBar) {
         GtkToolItem* item = nullptr;
@@ -404,6 +405,28 @@ GtkWidget* Scrolled(GtkWidget* child)
     gtk_scrolled_window_set_shadow_type(GTK_SCROLLED_WINDOW(scrolled), GTK_SHADOW_IN);
     gtk_container_add(GTK_CONTAINER(scrolled), child);
     return scrolled;
+}
+
+// --- What scripts add
+
+GtkWidget* AddMenuItem(GtkAction* action)
+{
+    GtkWidget* const item = gtk_action_create_menu_item(action);
+    gtk_menu_shell_append(GTK_MENU_SHELL(scriptMenu), item);
+    gtk_widget_show_all(item);
+    return item;
+}
+
+GtkWidget* AddToolButton(GtkAction* action)
+{
+    if (GTK_IS_RADIO_ACTION(action)) // it ends the other tools
+        gtk_radio_action_set_group(GTK_RADIO_ACTION(action),
+                                   gtk_radio_action_get_group(GTK_RADIO_ACTION(actions["_Turn"])));
+    gtk_action_set_is_important(action, TRUE); // its text is shown
+    GtkWidget* const button = gtk_action_create_tool_item(action);
+    gtk_toolbar_insert(GTK_TOOLBAR(bar), GTK_TOOL_ITEM(button), -1);
+    gtk_widget_show_all(button);
+    return button;
 }
 
 // --- Commands

@@ -187,6 +187,9 @@ protected:
         if (GTK_IS_BUTTON(top) && gtk_button_get_label(GTK_BUTTON(top)) &&
             gtk_button_get_label(GTK_BUTTON(top)) == label)
             return gtk_button_clicked(GTK_BUTTON(top));
+        if (GTK_IS_TOOL_BUTTON(top) && gtk_tool_button_get_label(GTK_TOOL_BUTTON(top)) &&
+            gtk_tool_button_get_label(GTK_TOOL_BUTTON(top)) == label)
+            return gtk_button_clicked(GTK_BUTTON(gtk_bin_get_child(GTK_BIN(top))));
         GList* const children =
             GTK_IS_CONTAINER(top) ? gtk_container_get_children(GTK_CONTAINER(top)) : nullptr;
         for (GList* child = children; child; child = child->next)
@@ -563,6 +566,26 @@ TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
     const V4CCameraInfo far = Camera();
     Press(GDK_f); // the view has the focus again: fits the model
     EXPECT_NE(std::memcmp(far.frame, Camera().frame, sizeof far.frame), 0);
+}
+
+TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
+{
+    Evaluate("var told = ''; var tools = new ToolEventHandler();"
+             "tools.onEvent = function (event) { told += event.toolName + ' '; };"
+             "runtime.addEventHandler(tools);"
+             "runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
+    PressButton(window, "My Tool");
+    EXPECT_FALSE(IsChecked("_Turn"));
+    Choose("_Turn");
+    EXPECT_EQ(Evaluate("told"), "mine Rotate ");
+
+    PressButton(window, "My Tool");
+    Choose("_End All");
+    EXPECT_TRUE(IsChecked("_Turn"));
+    EXPECT_EQ(Evaluate("typeof told"), "undefined");
+    const V4CCameraInfo before = Camera();
+    Drag(100, 0);
+    EXPECT_GT(Turned(before, Camera()), 0.05);
 }
 
 TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
