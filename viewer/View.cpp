@@ -36,13 +36,6 @@ bool ToolChanged(const wchar_t* tool, void*)
 
 void PrintText(const wchar_t* text, void*) { Print(Narrow(text)); }
 
-bool ScriptFailed(V4EScriptEvent event, void* report, void*)
-{
-    if (event == V4E_SCRIPT_ERROR && report)
-        Print(static_cast<const char*>(report));
-    return true;
-}
-
 void ParameterChanged(V4EParameterSelector selector, void*)
 {
     if (selector == V4E_PARAMETER_CROSSSECTION)
@@ -199,7 +192,6 @@ V4CRuntimeInstance* NewInstance()
         return nullptr;
     instance->SetApplicationPrintHandler(PrintText, nullptr);
     instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
-    instance->SetApplicationScriptEventHandler(ScriptFailed, nullptr);
     instance->SetApplicationCurrentToolHandler(ToolChanged, nullptr);
     if (layout) {
         instance->SetApplicationMetaKeyStateHandler(AskMetaKey, nullptr);
