@@ -440,7 +440,7 @@ void ExplainKeys(const COMMAND&, bool)
         "Drag: the chosen tool\nRight button or wheel: zoom\nMiddle button: pan\n"
         "Click: choose a part\nDouble click on a part's name: fit it, or look through a camera\n\n"
         "Arrow keys: turn\nShift and arrow keys: pan\n+ and -: zoom\n"
-        "F6: next pane\n\n"
+        "F6: next pane\nEsc: choose nothing\n\n"
         "While measuring:\nCtrl, Shift and drag: turn\nShift and drag: pan\n"
         "Click a text, then Delete: remove the measure\n\nAll other keys stand in the menus.");
     gtk_dialog_run(GTK_DIALOG(dialog));
