@@ -64,7 +64,8 @@ INSTANTIATE_TEST_SUITE_P(
                     MODELCASE{"PLY/points.ply", 4, 0, 0, 0, 0},
                     MODELCASE{"OBJ/box_UTF16BE.obj", 8, 6, 0, 1, 0},
                     MODELCASE{"Collada/cube_UTF16LE.dae", 8, 6, 0, 1, 0},
-                    MODELCASE{"STL/Spider_ascii.stl", 722, 1312, 0, 1, 0}),
+                    MODELCASE{"STL/Spider_ascii.stl", 722, 1312, 0, 1, 0},
+                    MODELCASE{"STL/Spider_binary.stl", 722, 1312, 0, 1, 0}),
     [](const auto& info) {
         std::string name = std::filesystem::path(info.param.file).filename();
         std::ranges::replace(name, '.', '_');

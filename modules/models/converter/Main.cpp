@@ -31,6 +31,7 @@
 #include "Import.h"
 #include "ModelFile.h"
 #include "Obj.h"
+#include "Stl.h"
 
 namespace
 {
@@ -121,6 +122,8 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
     }
 }
 
+std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
 // Null for a file without a model.
 const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
                          const std::string& name)
@@ -159,13 +162,9 @@ std::optional<MODEL> ReadFastObj(std::span<const char> file, const std::string& 
     return std::move(obj->model);
 }
 
-MODEL Read(const std::string& name, const std::string& folder)
+MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const std::string& folder)
 {
-    const std::string_view type = std::string_view(name).substr(name.rfind('.') + 1);
-    const std::span<const char> file = MapText();
-    if (type == "obj")
-        if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
-            return std::move(*model);
+    const std::string_view type = TypeOf(name);
     MODEL model;
     const ModelFiles files(name, file, folder);
     auto& importer = *new Assimp::Importer; // has the scene
@@ -187,6 +186,24 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (model.nodes[0].name.starts_with('<')) // Assimp's, such as <STL_BINARY>
         model.nodes[0].name = Keep(std::string(name));
     return model;
+}
+
+MODEL Read(const std::string& name, const std::string& folder)
+{
+    const std::string_view type = TypeOf(name);
+    const std::span<const char> file = MapText();
+    if (type == "obj")
+        if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
+            return std::move(*model);
+    if (type == "stl")
+        if (std::optional<STLFILE> stl = ReadStl(file)) {
+            MODEL model = ReadWithAssimp(Keep(std::move(stl->sample)), name, folder);
+            if (model.meshes.size() == 1) {
+                model.meshes[0].points = stl->points;
+                return model;
+            }
+        }
+    return ReadWithAssimp(file, name, folder);
 }
 
 MODELFILES Write(const std::string& name)

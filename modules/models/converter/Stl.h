@@ -1,0 +1,16 @@
+// Reads the triangles of binary STL files; Assimp allocates an array for each. Files with colours,
+// and all that isn't geometry, are left to it.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+#include "Model.h"
+
+struct STLFILE {
+    std::string sample; // the same file with one triangle
+    MODELCHANNEL<POINT3D> points;
+};
+
+std::optional<STLFILE> ReadStl(std::span<const char> bytes);
