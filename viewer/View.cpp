@@ -151,8 +151,7 @@ gboolean Motion(GtkWidget*, GdkEventMotion* event, void*)
         model->MouseEvent(std::lround(event->x), std::lround(event->y),
                           Buttons(event->state) | V4E_MOUSE_MOVE);
     lastX = event->x, lastY = event->y;
-    Redraw();
-    return TRUE;
+    return TRUE; // the runtime knows whether that has changed anything
 }
 
 gboolean Wheel(GtkWidget*, GdkEventScroll* event, void*)

@@ -228,6 +228,7 @@ void V4CWqApplication::MouseEvent(unsigned long width, unsigned long height, lon
         const InterfacePtr<V4CWqEventHandler> hold(handler);
         FireMouse(static_cast<V4CWqMouseEventHandler&>(*handler),
                   {*event, flags, hit.get(), before.get()});
+        DirtyViews(); // not all that a script may change is announced
     }
     // Only with the press: the release would hit what lies behind the plane.
     if (hit && flags & V4E_MOUSE_DOWN && !currentTool.cmp("_alignToFace"))

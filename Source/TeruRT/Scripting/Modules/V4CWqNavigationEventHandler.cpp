@@ -100,4 +100,5 @@ void V4CWqNavigationEventHandler::OnMouseEvent(const V4CWqMouseEvent& event)
     info.viewport->lensValid = false;
     info.scene->CheckLens(info.viewport, nullptr);
     move(info);
+    DirtyViews();
 }
