@@ -115,8 +115,12 @@ LiveObject* V4CWqScene::CreateLight(Rest)
 
 void V4CWqScene::UpdateScreen(unsigned flags)
 {
-    if (scene)
-        scene->UpdateScreen(flags, nullptr);
+    constexpr unsigned RENEWED = SCREEN_MATERIALS | SCREEN_OBJECTCOLORS;
+    if (!scene)
+        return;
+    if (flags & RENEWED) // once before the next frame, however much scripts change until then
+        scene->sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
+    scene->UpdateScreen(flags & ~RENEWED, nullptr);
 }
 
 float V4CWqScene::GetRenderFPS() { return scene ? scene->GetRenderFPS() : 0; }
