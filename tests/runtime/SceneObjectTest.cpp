@@ -145,6 +145,11 @@ TEST_F(SceneObject, ListsAreSearchedAndShortened)
          L"3"},
         {"l.getByName('x') == b", L"true"}, // the last one
         {"l.getByID(5) == b", L"true"},
+        {"l.getByName('x') == b", L"true"}, // from now on the list knows their places
+        {"l.getByID(5) == b", L"true"},
+        {"b.name = 'z', l.getByName('x') == a && l.getByName('x') == a", L"true"},
+        {"l.getByName('z') == b", L"true"},
+        {"a.objectID = c.objectID = 6, l.getByID(6) == c && l.getByID(6) == c", L"true"},
         {"l.getByName('X')", L"undefined"},
         {"l.getByName(5)", L"error 19"},
         {"l.getByIndex(-1)", L"error 19"},

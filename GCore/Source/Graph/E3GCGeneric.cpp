@@ -152,6 +152,7 @@ E3RESULT e3_GENERIC::Load(e3_STREAM* stream, e3_CONTEXT* context)
 bool e3_GENERIC::SetNameA(const char* text)
 {
     name.Set(text);
+    ++nameChanges;
     Notify(e3_MSG_NAME, 0);
     return true;
 }
@@ -159,6 +160,7 @@ bool e3_GENERIC::SetNameA(const char* text)
 bool e3_GENERIC::SetNameW(const wchar_t* text)
 {
     name.Set(text);
+    ++nameChanges;
     Notify(e3_MSG_NAME, 0);
     return true;
 }

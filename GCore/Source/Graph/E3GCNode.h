@@ -129,7 +129,8 @@ public:
 
     // As the cached bounds, but around the points themselves: boxes of turned parts are larger.
     BOX3D GetTightBounds(e3_CONTEXT* context);
-    bool CanBeCut() const; // by the section, or throw a shadow: something is shown, or lies below
+    bool CanBeCut() const;  // by the section, or throw a shadow: something is shown, or lies below
+    int FindInList() const; // the place in the scene's nodeList, or -1
 
     e3_NODE* parent = nullptr;
     e3_NODE* next = nullptr;
@@ -163,7 +164,6 @@ private:
     bool IsBelow(const e3_NODE* node) const;
     void Adopt(e3_NODE* branch); // into the scene and its lists
     void RemoveFromLists(e3_NODE* branch);
-    int FindInList() const; // the place in the scene's nodeList, or -1
     bool StoreMatrix(const MATRIX3D* matrix, bool extra);
     bool Place(const MATRIX3D& local);
     E3RESULT DrawObject(e3_VIEWPORT* viewport, const TreeLevel& level, e3_CONTEXT* context);

@@ -4,6 +4,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCGuid.h"
 #include "Graph/E3GCMaterial.h"
+#include "Graph/E3GCTreeWalk.h"
 #include "Scripting/Modules/V4CWqMainAnimation.h"
 #include "Scripting/Modules/V4CWqMaterial.h"
 #include "Scripting/Modules/V4CWqNode3.h"
@@ -50,17 +51,40 @@ e3_COLLECTION* V4CWqCollection::GetEngineList() const
     }
 }
 
+// The nodes of one kind; each is in one list at most.
+void V4CWqCollection::Pick() const
+{
+    if (!scene || !std::exchange(isStale, false))
+        return;
+    const std::array state = {treeChanges, unsigned(scene->nodeList->count)};
+    if (std::exchange(pickedAt, state) == state)
+        return;
+    ++changes;
+    picked.clear();
+    for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
+        // A modifier shows a mesh, too.
+        const bool isMesh = node->CastObject(e3_TYPE_MESH) || node->CastObject(e3_TYPE_MODIFIER);
+        const bool isLight = !isMesh && node->CastObject(e3_TYPE_LIGHT);
+        if (kind == MESHES   ? isMesh
+            : kind == LIGHTS ? isLight
+                             : !isMesh && !isLight && node->CastObject(e3_TYPE_CAMERA))
+            picked.push_back(node);
+    }
+}
+
 int V4CWqCollection::GetCount() const
 {
-    if (kind == PICKED)
+    if (IsPicked()) {
+        Pick();
         return static_cast<int>(picked.size());
+    }
     const e3_COLLECTION* const list = GetEngineList();
     return list ? list->count : 0;
 }
 
 e3_EXTENSION* V4CWqCollection::At(int index) const
 {
-    if (kind == PICKED)
+    if (IsPicked())
         return picked[index];
     void* const entry = GetEngineList()->At(index);
     return kind == ANIMATIONS ? static_cast<e3_EXTENSION*>(static_cast<e3_MAINRANGE*>(entry))
@@ -81,12 +105,27 @@ V4CWqCollection::Found V4CWqCollection::Show(e3_EXTENSION* entry) const
 
 // --- Searching
 
-template<class Test> V4CWqCollection::Found V4CWqCollection::FindLast(Test test) const
+// The first search after a change reads the entries from the end; the next ones know where the last
+// entry stands that can be meant.
+template<class Value, class Read>
+V4CWqCollection::Found V4CWqCollection::FindLast(TABLE& table, const Value& wanted, Read read) const
 {
-    for (int index = GetCount() - 1; index >= 0; --index) {
-        if (e3_EXTENSION* const entry = At(index); entry && test(entry))
-            return Show(entry);
+    const std::hash<Value> hash;
+    int index = GetCount() - 1;
+    const std::array state = {treeChanges, nameChanges, changes};
+    if (kind > NODES || std::exchange(table.state, state) != state) {
+        table.places.clear();
+    } else {
+        if (table.places.empty())
+            for (int i = 0; i <= index; ++i)
+                if (e3_EXTENSION* const entry = At(i))
+                    table.places[hash(read(entry))] = i;
+        const auto place = table.places.find(hash(wanted));
+        index = place == table.places.end() ? -1 : place->second;
     }
+    for (; index >= 0; --index)
+        if (e3_EXTENSION* const entry = At(index); entry && read(entry) == wanted)
+            return Show(entry);
     return OK;
 }
 
@@ -101,19 +140,20 @@ V4CWqCollection::Found V4CWqCollection::ByIndex(double number)
 V4CWqCollection::Found V4CWqCollection::ByName(String name)
 {
     const std::wstring wanted = reinterpret_cast<const wchar_t*>(name.encodeUtf32());
-    return FindLast([&](e3_EXTENSION* entry) {
+    return FindLast(names, std::wstring_view(wanted), [&](e3_EXTENSION* entry) {
         const e3_STRING& own = kind == ANIMATIONS ? static_cast<e3_MAINRANGE*>(entry)->name
                                                   : static_cast<e3_GENERIC*>(entry)->name;
-        return wanted == (own.GetBuffer() ? own.GetBuffer() : L"");
+        return std::wstring_view(own.GetBuffer() ? own.GetBuffer() : L"");
     });
 }
 
 V4CWqCollection::Found V4CWqCollection::ById(double number)
 {
+    if (kind == ANIMATIONS)
+        return OK;
     const uint32_t id = Variant(number).getInteger();
-    return FindLast([&](e3_EXTENSION* entry) {
-        return kind != ANIMATIONS && static_cast<e3_GENERIC*>(entry)->objectId == id;
-    });
+    return FindLast(ids, id,
+                    [](e3_EXTENSION* entry) { return static_cast<e3_GENERIC*>(entry)->objectId; });
 }
 
 V4CWqCollection::Found V4CWqCollection::ByGuid(String text)
@@ -160,12 +200,17 @@ private:
 
 void V4CWqCollection::Remove(int index)
 {
-    if (kind == PICKED) {
+    ++changes;
+    if (IsPicked()) {
         picked.erase(picked.begin() + index);
+        pickedAt = {};
         return;
     }
+    V4CTeruInstance* const instance = GetInstance();
     if (kind != NODES)
         scene->AddRefTarget(new Removed(At(index)));
+    else if (V4CWqScene* const owner = instance ? instance->GetWqScene() : nullptr)
+        owner->FillCollections(); // the others keep the node
     GetEngineList()->AtDelete(index);
 }
 
@@ -199,9 +244,10 @@ ErrorCode V4CWqCollection::RemoveItem(V4CWqNode3* object)
     e3_NODE* const node = object->GetNode();
     if (!node)
         return ERR_BADARGUMENT;
-    if (e3_COLLECTION* const list = GetEngineList()) {
-        list->DeleteItem(node->object);
-        list->DeleteItem(node);
+    if (e3_COLLECTION* const list = GetEngineList(); list && kind == NODES) {
+        ++changes;
+        if (const int index = node->FindInList(); index >= 0)
+            list->AtDelete(index);
     }
     V4CTeruInstance* const instance = GetInstance();
     if (V4CWqScene* const owner = instance ? instance->GetWqScene() : nullptr)

@@ -5,7 +5,9 @@
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
-#include <vector>
+#include <array>
+#include <deque>
+#include <unordered_map>
 
 class V4CWqNode3;
 
@@ -16,15 +18,17 @@ public:
     static V4CWqClass& Class();
 
     enum Kind {
-        PICKED, // nodes that the Scene object has looked out
-        NODES,  // these are the engine's own lists
+        MESHES, // these three look out nodes
+        LIGHTS,
+        CAMERAS,
+        NODES, // and these are the engine's own lists
         MATERIALS,
         ANIMATIONS,
     };
 
     V4CWqCollection(V4CTeruInstance* instance, TSCENE3D* scene, Kind kind);
 
-    void Pick(std::vector<e3_LINK<e3_NODE>> nodes) { picked = std::move(nodes); }
+    void PickAgain() { isStale = true; } // once somebody asks
     int GetCount() const;
 
 protected:
@@ -34,12 +38,21 @@ private:
     // Nothing is undefined for scripts: an entry that wasn't found, or has ended.
     using Found = Answer<QxCore::InterfacePtr<QxCore::LiveObject>>;
 
+    // Where the last entry of each name or id stands, by their hashes.
+    struct TABLE {
+        std::array<unsigned, 3> state{}; // what has changed before the last search
+        std::unordered_map<size_t, int> places;
+    };
+
+    bool IsPicked() const { return kind <= CAMERAS; }
+    void Pick() const;
     e3_COLLECTION* GetEngineList() const; // null while there is nothing in it
     e3_EXTENSION* At(int index) const;    // null for a node that has ended
     Found Show(e3_EXTENSION* entry) const;
-    bool IsMissing() const { return kind != PICKED && !GetEngineList(); }
+    bool IsMissing() const { return !IsPicked() && !GetEngineList(); }
     bool IsIndexValid(int index) const { return index >= 0 && index < GetCount(); }
-    template<class Test> Found FindLast(Test test) const;
+    template<class Value, class Read>
+    Found FindLast(TABLE& table, const Value& wanted, Read read) const;
     void Remove(int index);
     void Repaint() const;
 
@@ -53,5 +66,9 @@ private:
 
     const e3_LINK<TSCENE3D> scene;
     const Kind kind;
-    std::vector<e3_LINK<e3_NODE>> picked;
+    mutable std::deque<e3_LINK<e3_NODE>> picked;
+    mutable bool isStale = true;
+    mutable unsigned changes = 0;               // of the list, by scripts or because it was stale
+    mutable std::array<unsigned, 2> pickedAt{}; // treeChanges, and the length of the scene's list
+    TABLE names, ids;
 };

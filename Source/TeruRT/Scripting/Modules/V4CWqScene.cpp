@@ -174,9 +174,9 @@ V4CWqScene::V4CWqScene(V4CTeruInstance* instance, TSCENE3D* scene)
     const auto list = [&](V4CWqCollection::Kind kind) {
         return V4CNew<V4CWqCollection>(instance, scene, kind);
     };
-    meshes = list(V4CWqCollection::PICKED);
-    lights = list(V4CWqCollection::PICKED);
-    cameras = list(V4CWqCollection::PICKED);
+    meshes = list(V4CWqCollection::MESHES);
+    lights = list(V4CWqCollection::LIGHTS);
+    cameras = list(V4CWqCollection::CAMERAS);
     nodes = list(V4CWqCollection::NODES);
     materials = list(V4CWqCollection::MATERIALS);
     animations = list(V4CWqCollection::ANIMATIONS);
@@ -184,7 +184,6 @@ V4CWqScene::V4CWqScene(V4CTeruInstance* instance, TSCENE3D* scene)
         V4CNew<V4CWqColorOwned>(instance, scene, static_cast<long>(V4E_COLOR_SCENEAMBIENT), true)
             .get();
     renderOptions = V4CNew<V4CWqRenderOptions>(instance, scene);
-    UpdateCollections();
     SetDefaults();
 }
 
@@ -213,24 +212,16 @@ void V4CWqScene::SetDefaults()
         camera->SetFarNearClip(FAR, NEAR);
 }
 
-// Each node is in one list at most.
 void V4CWqScene::UpdateCollections()
 {
-    if (!scene)
-        return;
-    std::vector<e3_LINK<e3_NODE>> withMesh, withLight, withCamera;
-    for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
-        // A modifier shows a mesh, too.
-        if (node->CastObject(e3_TYPE_MESH) || node->CastObject(e3_TYPE_MODIFIER))
-            withMesh.push_back(node);
-        else if (node->CastObject(e3_TYPE_LIGHT))
-            withLight.push_back(node);
-        else if (node->CastObject(e3_TYPE_CAMERA))
-            withCamera.push_back(node);
-    }
-    meshes->Pick(std::move(withMesh));
-    lights->Pick(std::move(withLight));
-    cameras->Pick(std::move(withCamera));
+    for (const auto& list : {meshes, lights, cameras})
+        list->PickAgain();
+}
+
+void V4CWqScene::FillCollections()
+{
+    for (const auto& list : {meshes, lights, cameras})
+        list->GetCount();
 }
 
 // --- Properties

@@ -47,6 +47,7 @@ public:
 
     // Whoever has added or removed nodes calls this, so that the lists know.
     void UpdateCollections();
+    void FillCollections();            // now, instead of when somebody reads them
     void UpdateScreen(unsigned flags); // what to refresh in every viewport
 
     // --- Animation. The first is true when something needs the clock: an animation, whose record

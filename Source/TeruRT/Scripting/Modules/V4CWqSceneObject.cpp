@@ -16,6 +16,7 @@ String V4CWqSceneObject::Info() const { return FromEngine(object->info); }
 void V4CWqSceneObject::SetName(String name)
 {
     object->name.Set(reinterpret_cast<const wchar_t*>(name.encodeUtf32()));
+    ++nameChanges;
 }
 
 String V4CWqSceneObject::Guid() const
@@ -38,4 +39,5 @@ void V4CWqSceneObject::SetGuid(String text)
 void V4CWqSceneObject::SetId(double id)
 {
     object->objectId = static_cast<uint32_t>(QxCore::Variant(id).getInteger());
+    ++nameChanges;
 }
