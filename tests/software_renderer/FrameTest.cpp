@@ -285,6 +285,40 @@ TEST_F(SoftwareRenderer, OpaquePartsOfATranslucentMeshHideTheRest)
     EXPECT_EQ(Pixel(80, 60) & 0xFFFFFF, RED);
 }
 
+TEST_F(SoftwareRenderer, BlendsInTheOrderOfEachPixel)
+{
+    const auto draw = [&](uint32_t color, double left, double right) {
+        const POINT3D corners[] = {At(50, 20, left), At(150, 20, right), At(150, 100, right),
+                                   At(50, 100, left)};
+        driver->DrawPolygon(corners, nullptr, 4, 0x80000000 | color, DRIVER_FACE_TRANSLUCENT);
+    };
+    // Two that cross in the middle.
+    Draw([&] {
+        draw(RED, 4, 6);
+        draw(GREEN, 6, 4);
+    });
+    EXPECT_NEAR(Pixel(60, 60) & 0xFF, 128, 1);
+    EXPECT_NEAR(Pixel(60, 60) >> 8 & 0xFF, 64, 1);
+    EXPECT_NEAR(Pixel(140, 60) & 0xFF, 64, 1);
+    EXPECT_NEAR(Pixel(140, 60) >> 8 & 0xFF, 128, 1);
+
+    // So many that the last ones don't show.
+    constexpr int COUNT = 40;
+    double red = 0, green = 0, through = 1;
+    for (int i = 0; i < COUNT; ++i, through /= 2)
+        (i % 3 ? red : green) += 255 * through / 2;
+    for (const bool nearFirst : {false, true}) {
+        Draw([&] {
+            for (int i = 0; i < COUNT; ++i) {
+                const int place = nearFirst ? i : COUNT - 1 - i;
+                draw(place % 3 ? RED : GREEN, 4 + place / 10.0, 4 + place / 10.0);
+            }
+        });
+        EXPECT_NEAR(Pixel(100, 60) & 0xFF, red, 1.5) << nearFirst;
+        EXPECT_NEAR(Pixel(100, 60) >> 8 & 0xFF, green, 1.5) << nearFirst;
+    }
+}
+
 // A cube that is mirrored at its middle is the same cube. Whoever else shows the mesh, and whoever
 // is painted first, each is lit from outside.
 TEST_F(SoftwareRenderer, LightsMirroredParts)
