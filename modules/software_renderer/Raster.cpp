@@ -36,7 +36,7 @@ void Tint(RColor& color, uint32_t own)
 int Fixed(float pixels)
 {
     constexpr float MOST = 2 * FARTHEST;
-    return int(std::floor(std::min(MOST, std::max(-MOST, pixels)) * 256 + 0.5f));
+    return Floor(std::min(MOST, std::max(-MOST, pixels)) * 256 + 0.5f);
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "GCore.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 TEXTURE::TEXTURE(TPicture& picture)
@@ -47,26 +48,25 @@ FLOAT4 TEXTURE::At(float u, float v, float density, bool clampU, bool clampV) co
 {
     const float covered = density * float(levels[0].width) * float(levels[0].height);
     // A level has a quarter of the texels of the one before.
-    const int wanted = covered > 1 ? std::ilogb(covered) / 2 : 0;
+    const int wanted = covered > 1 ? ((std::bit_cast<int>(covered) >> 23) - 127) / 2 : 0;
     const LEVEL& level = levels[std::clamp(wanted, 0, int(levels.size()) - 1)];
 
     // The position between the middles of two texels, and the place of both.
     const auto find = [](float at, int size, bool clamps, int& first, int& second) {
-        if (!std::isfinite(at))
-            at = 0;
+        constexpr float WHOLE = 1 << 23; // from there on all numbers are
         if (clamps)
-            at = std::clamp(at, 0.f, 1.f);
+            at = std::isfinite(at) ? std::clamp(at, 0.f, 1.f) : 0;
         else
-            at -= std::floor(at);
+            at = std::fabs(at) < WHOLE ? at - float(Floor(at)) : 0;
         at = at * float(size) - 0.5f;
-        const float whole = std::floor(at);
-        first = int(whole);
+        first = Floor(at);
+        const float right = at - float(first);
         second = first + 1;
         if (first < 0)
             first = clamps ? 0 : size - 1;
         if (second >= size)
             second = clamps ? size - 1 : 0;
-        return at - whole;
+        return right;
     };
     int x0, x1, y0, y1;
     const float right = find(u, level.width, clampU, x0, x1);
