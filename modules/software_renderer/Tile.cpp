@@ -13,10 +13,11 @@ int Signs(INT4 numbers) { return _mm_movemask_ps(reinterpret_cast<__m128>(number
 
 constexpr int ALLSAMPLES = 15;
 
-// The middle of each set of samples, in pixels. It lies within whatever covers them.
+// The middle of each set of samples, in pixels, and their part of the pixel. The middle lies within
+// whatever covers them.
 constexpr auto MIDDLES = [] {
     struct {
-        float x[ALLSAMPLES + 1] = {}, y[ALLSAMPLES + 1] = {};
+        float x[ALLSAMPLES + 1] = {}, y[ALLSAMPLES + 1] = {}, part[ALLSAMPLES + 1] = {};
     } middles;
     for (int set = 1; set <= ALLSAMPLES; ++set) {
         int x = 0, y = 0, count = 0;
@@ -28,6 +29,7 @@ constexpr auto MIDDLES = [] {
             }
         middles.x[set] = float(x) / float(256 * count);
         middles.y[set] = float(y) / float(256 * count);
+        middles.part[set] = float(count) / SAMPLECOUNT;
     }
     return middles;
 }();
@@ -131,6 +133,13 @@ template<class Visit> void TILE::ForShapes(LAYER layer, Visit visit)
         for (uint32_t k = job.starts[place]; k < job.starts[place + 1]; ++k)
             visit(job, job.shapes[job.list[k]], int(i << RASTER::SHAPEBITS | job.list[k]));
     }
+}
+
+bool TILE::Has(LAYER layer) const
+{
+    const size_t place = size_t(layer) * raster.columns * raster.rows + number;
+    return std::any_of(raster.jobs.begin(), raster.jobs.begin() + raster.jobCount,
+                       [&](const auto& job) { return job.starts[place] < job.starts[place + 1]; });
 }
 
 // Calls pixel(at, inside, depth) for the pixels that the triangle touches: inside is below 0 for
@@ -291,7 +300,7 @@ template<class Take> void TILE::Resolve(Take take)
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
             const int at = y * SIZE + x;
-            const INT4 shown = s.shown[at];
+            const INT4& shown = s.shown[at];
             for (int left = ALLSAMPLES; left;) {
                 const int of = shown[__builtin_ctz(left)];
                 const int same = Signs(shown == of);
@@ -388,6 +397,24 @@ void TILE::Blend()
 
 void TILE::PaintModel(uint32_t* model)
 {
+    // What shines through is weighed by its opacity, so edges have no fringe.
+    const auto put = [&](int at, FLOAT4 color) {
+        if (color[3] <= 0) {
+            color = Unpacked(raster.view.background);
+        } else if (color[3] < 254.5f) {
+            const float alpha = color[3];
+            color *= 255 / alpha;
+            color[3] = alpha;
+        }
+        At(model, at) = Packed(__builtin_shuffle(color, INT4{2, 1, 0, 3}));
+    };
+    if (!raster.view.picture && !Has(LAYER_SOLID) && !Has(LAYER_LINES) && !Has(LAYER_BLENDED)) {
+        put(0, Background(left, top));
+        for (int y = 0; y < height; ++y)
+            std::fill_n(&At(model, y * SIZE), width, At(model, 0));
+        return;
+    }
+
     constexpr float FAR = 3e38f;
     std::fill(std::begin(s.depth), std::end(s.depth), FLOAT4{FAR, FAR, FAR, FAR});
     std::fill(std::begin(s.shown), std::end(s.shown), INT4{NOTHING, NOTHING, NOTHING, NOTHING});
@@ -409,20 +436,7 @@ void TILE::PaintModel(uint32_t* model)
         });
     });
 
-    // What shines through is weighed by its opacity, so edges have no fringe.
-    const auto put = [&](int at, FLOAT4 color) {
-        if (color[3] <= 0) {
-            color = Unpacked(raster.view.background);
-        } else if (color[3] < 254.5f) {
-            const float alpha = color[3];
-            color *= 255 / alpha;
-            color[3] = alpha;
-        }
-        At(model, at) = Packed(__builtin_shuffle(color, INT4{2, 1, 0, 3}));
-    };
-    bool blends = false;
-    ForShapes(LAYER_BLENDED, [&](const RASTER::JOB&, const RASTER::SHAPE&, int) { blends = true; });
-    if (blends) {
+    if (Has(LAYER_BLENDED)) {
         Blend();
         for (int y = 0; y < height; ++y)
             for (int at = y * SIZE; at < y * SIZE + width; ++at) {
@@ -434,7 +448,7 @@ void TILE::PaintModel(uint32_t* model)
     FLOAT4 sum = {};
     int missing = ALLSAMPLES;
     Resolve([&](int at, int set, FLOAT4 color) {
-        sum += color * (float(__builtin_popcount(set)) / SAMPLECOUNT);
+        sum += color * MIDDLES.part[set];
         missing &= ~set;
         if (missing)
             return;

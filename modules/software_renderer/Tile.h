@@ -78,6 +78,7 @@ private:
         return frame[size_t(top + pixel / SIZE) * raster.view.width + left + pixel % SIZE];
     }
     template<class Visit> void ForShapes(LAYER layer, Visit visit);
+    bool Has(LAYER layer) const;
     template<bool ISSOLID, class Pixel>
     void Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel);
     FLOAT4 Nearness(int at);
