@@ -13,6 +13,14 @@ int Signs(INT4 numbers) { return _mm_movemask_ps(reinterpret_cast<__m128>(number
 
 constexpr int ALLSAMPLES = 15;
 
+// What slopes of 16 bits make of each sample's place in its pixel.
+INT4 AtSamples(int dx, int dy)
+{
+    constexpr INT4 PLACES = SAMPLEX | SAMPLEY << 16;
+    return reinterpret_cast<INT4>(_mm_madd_epi16(reinterpret_cast<__m128i>(PLACES),
+                                                 _mm_set1_epi32(dy << 16 | (dx & 0xFFFF))));
+}
+
 // The middle of each set of samples, in pixels, and their part of the pixel. The middle lies within
 // whatever covers them.
 constexpr auto MIDDLES = [] {
@@ -152,6 +160,55 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
     for (int i = 0; i < 4; ++i)
         corners[i] = &raster.At(job, shape.corners[i % 3]);
     const auto [a, b, c, again] = corners;
+    const auto [minX, maxX] = std::minmax({a->x, b->x, c->x});
+    const auto [minY, maxY] = std::minmax({a->y, b->y, c->y});
+    const auto first = [](int low, int edge) {
+        return std::max(((low + 255 - LASTSAMPLE) >> 8) - edge, 0);
+    };
+    const int firstX = first(minX, left), firstY = first(minY, top);
+    const int lastX = std::min(((maxX - FIRSTSAMPLE) >> 8) - left, width - 1);
+    const int lastY = std::min(((maxY - FIRSTSAMPLE) >> 8) - top, height - 1);
+
+    const float x1 = float(b->x - a->x) / 256, y1 = float(b->y - a->y) / 256;
+    const float x2 = float(c->x - a->x) / 256, y2 = float(c->y - a->y) / 256;
+    const float one = 1 / (x1 * y2 - x2 * y1), d1 = b->depth - a->depth, d2 = c->depth - a->depth;
+    const float depthRight = (d1 * y2 - d2 * y1) * one, depthDown = (d2 * x1 - d1 * x2) * one;
+    const float depth = a->depth + (float(left) - float(a->x) / 256) * depthRight +
+                        (float(top) - float(a->y) / 256) * depthDown;
+    const FLOAT4 sampleDepths = __builtin_convertvector(SAMPLEX, FLOAT4) * (depthRight / 256) +
+                                __builtin_convertvector(SAMPLEY, FLOAT4) * (depthDown / 256);
+
+    const auto [nearest, deepest] = std::minmax({a->depth, b->depth, c->depth});
+
+    // Most triangles of large models touch few pixels: there 32 bits hold an edge function, and 16
+    // its slopes.
+    constexpr int SMALL = 4 * 256;
+    if (maxX - minX < SMALL && maxY - minY < SMALL) {
+        INT4 row[3], toRight[3], toDown[3];
+        for (int i = 0; i < 3; ++i) {
+            const VERTEX &from = *corners[i], &to = *corners[i + 1];
+            const int dx = from.y - to.y, dy = to.x - from.x;
+            const bool isClosed = dx > 0 || (dx == 0 && dy > 0);
+            row[i] = AtSamples(dx, dy) + (((left + firstX) * 256 - from.x) * dx +
+                                          ((top + firstY) * 256 - from.y) * dy - !isClosed);
+            toRight[i] = INT4{} + 256 * dx;
+            toDown[i] = INT4{} + 256 * dy;
+        }
+        for (int y = firstY; y <= lastY; ++y) {
+            INT4 at[3] = {row[0], row[1], row[2]};
+            for (int x = firstX; x <= lastX; ++x) {
+                const INT4 inside = at[0] | at[1] | at[2];
+                if (Signs(inside) != ALLSAMPLES)
+                    pixel(y * SIZE + x, inside,
+                          sampleDepths + (depth + depthDown * float(y)) + depthRight * float(x));
+                for (int i = 0; i < 3; ++i)
+                    at[i] += toRight[i];
+            }
+            for (int i = 0; i < 3; ++i)
+                row[i] += toDown[i];
+        }
+        return;
+    }
 
     // An edge function is 0 or more at samples inside. It needs 64 bits at the tile's corner; from
     // there on, in units of 1/256, 32 are enough.
@@ -178,26 +235,6 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
         for (int k = 0; k < SAMPLECOUNT; ++k)
             edges[i][k] = isInside ? 0 : int(values[k]);
     }
-
-    const float x1 = float(b->x - a->x) / 256, y1 = float(b->y - a->y) / 256;
-    const float x2 = float(c->x - a->x) / 256, y2 = float(c->y - a->y) / 256;
-    const float one = 1 / (x1 * y2 - x2 * y1), d1 = b->depth - a->depth, d2 = c->depth - a->depth;
-    const float depthRight = (d1 * y2 - d2 * y1) * one, depthDown = (d2 * x1 - d1 * x2) * one;
-    const float depth = a->depth + (float(left) - float(a->x) / 256) * depthRight +
-                        (float(top) - float(a->y) / 256) * depthDown;
-    const FLOAT4 sampleDepths = __builtin_convertvector(SAMPLEX, FLOAT4) * (depthRight / 256) +
-                                __builtin_convertvector(SAMPLEY, FLOAT4) * (depthDown / 256);
-    const auto [nearest, deepest] = std::minmax({a->depth, b->depth, c->depth});
-
-    const auto first = [](int low, int edge) {
-        return std::max(((low + 255 - LASTSAMPLE) >> 8) - edge, 0);
-    };
-    const int firstX = first(std::min({a->x, b->x, c->x}), left);
-    const int firstY = first(std::min({a->y, b->y, c->y}), top);
-    const int lastX =
-        std::min(((std::max({a->x, b->x, c->x}) - FIRSTSAMPLE) >> 8) - left, width - 1);
-    const int lastY =
-        std::min(((std::max({a->y, b->y, c->y}) - FIRSTSAMPLE) >> 8) - top, height - 1);
 
     for (int blockY = firstY & -BLOCK; blockY <= lastY; blockY += BLOCK)
         for (int blockX = firstX & -BLOCK; blockX <= lastX; blockX += BLOCK) {
@@ -230,10 +267,10 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
                       endY = std::min(blockY + BLOCK - 1, lastY);
             for (int y = std::max(blockY, firstY); y <= endY; ++y) {
                 int x = std::max(blockX, firstX);
+                const FLOAT4 rowDepth = sampleDepths + (depth + depthDown * float(y));
                 INT4 row[3];
                 for (int i = 0; i < 3; ++i)
                     row[i] = edges[i] + (right[i] * x + down[i] * y);
-                const FLOAT4 rowDepth = sampleDepths + (depth + depthDown * float(y));
                 for (; x <= endX; ++x) {
                     const INT4 inside = row[0] | row[1] | row[2];
                     if (Signs(inside) != ALLSAMPLES)
