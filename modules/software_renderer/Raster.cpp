@@ -15,28 +15,25 @@ constexpr float FARTHEST = 16000;
 // What a step of the level counts for, as a part of the distance.
 constexpr float LEVELSTEP = 1 / 1024.f;
 
-uint32_t Word(const RColor& color)
-{
-    return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
-}
-
-// What a corner's own colour leaves of the light.
-void Tint(RColor& color, uint32_t own)
-{
-    if (own == 0xFFFFFF)
-        return;
-    for (int k = 0; k < 3; ++k) {
-        const int part = own >> 8 * k & 255;
-        color.base[k] = uint8_t(color.base[k] * part / 255);
-        color.shown[k] = uint8_t(color.shown[k] * part / 255);
-    }
-}
-
 // Odd sizes and places, which lead nowhere, give an end of the range.
 int Fixed(float pixels)
 {
     constexpr float MOST = 2 * FARTHEST;
     return Floor(std::min(MOST, std::max(-MOST, pixels)) * 256 + 0.5f);
+}
+
+POINTS Turn(const matrix3d& matrix, const POINTS& p)
+{
+    const auto& m = matrix.m;
+    return {p.x * m[0][0] + p.y * m[1][0] + p.z * m[2][0],
+            p.x * m[0][1] + p.y * m[1][1] + p.z * m[2][1],
+            p.x * m[0][2] + p.y * m[1][2] + p.z * m[2][2]};
+}
+
+POINTS Transform(const matrix3d& matrix, const POINTS& points)
+{
+    const POINTS p = Turn(matrix, points);
+    return {p.x + matrix.m[3][0], p.y + matrix.m[3][1], p.z + matrix.m[3][2]};
 }
 
 } // namespace
@@ -188,40 +185,40 @@ void RASTER::Project(const POINT3D& p, int level, VERTEX& out) const
     out.depth = isOrtho ? p.z - nearer * view.lens->depthRange : -out.scale * (1 + nearer);
 }
 
-void RASTER::MakeVertex(const ENTRY& entry, const MESHCOPY::CORNER& corner, VERTEX& out) const
+// Up to four corners with the same material.
+void RASTER::MakeFour(const ENTRY& entry, const MESHCOPY::CORNER* corners, int count,
+                      VERTEX* out) const
 {
-    POINT3D camera, point, normal;
-    entry.toCamera.p_Transform(corner.point, camera);
-    if (IsInside(camera, entry.place.isClipped))
-        Project(camera, entry.place.level, out);
-    else
-        out.x = VERTEX::CUT;
-    out.u = corner.texture.x;
-    out.v = corner.texture.y;
-
-    RColor front, back;
-    RColor* const backColor = view.hasBackColors ? &back : nullptr;
-    const MATERIALVALUES& material = surfaces[entry.surface + corner.material].material;
-    if (view.lights) {
-        entry.toWorld.p_Transform(corner.point, point);
-        entry.normalsToWorld.v_Transform(corner.normal, normal);
-        normal.Normalize();
-        VERTEXCOLOR color{view.lights, &normal, &point, &material, &front, backColor};
-        _CalcVertexColor(color);
-        Tint(front, corner.color);
-        if (backColor)
-            Tint(back, corner.color);
-        if (view.hasHighlights && color.lightMask)
-            e3AddHighlight(view.lights, uint8_t(color.lightMask), point, normal,
-                           toViewer->From(point), e3_LIGHTTHRESHOLD, &material, &front, backColor);
-    } else {
-        for (int k = 0; k < 3; ++k)
-            front.shown[k] = uint8_t(std::clamp(material.litBase[k], 0.f, 1.f) * 255);
-        Tint(front, corner.color);
-        back = front;
+    const auto take = [&](auto part) {
+        const int last = count - 1;
+        return FLOAT4{part(corners[0]), part(corners[std::min(1, last)]),
+                      part(corners[std::min(2, last)]), part(corners[last])};
+    };
+    const auto takePoints = [&](POINT3D MESHCOPY::CORNER::*from) {
+        return POINTS{take([&](const auto& corner) { return (corner.*from).x; }),
+                      take([&](const auto& corner) { return (corner.*from).y; }),
+                      take([&](const auto& corner) { return (corner.*from).z; })};
+    };
+    const POINTS points = takePoints(&MESHCOPY::CORNER::point);
+    const POINTS camera = Transform(entry.toCamera, points);
+    LIGHTING::FOUR four;
+    four.material = &surfaces[entry.surface + corners->material].material;
+    four.points = Transform(entry.toWorld, points);
+    four.normals = Turn(entry.normalsToWorld, takePoints(&MESHCOPY::CORNER::normal));
+    for (int i = 0; i < 4; ++i)
+        four.own[i] = int(corners[std::min(i, count - 1)].color);
+    lighting->Light(four);
+    for (int i = 0; i < count; ++i) {
+        const POINT3D point(camera.x[i], camera.y[i], camera.z[i]);
+        if (IsInside(point, entry.place.isClipped))
+            Project(point, entry.place.level, out[i]);
+        else
+            out[i].x = VERTEX::CUT;
+        out[i].u = corners[i].texture.x;
+        out[i].v = corners[i].texture.y;
+        out[i].front = uint32_t(four.front[i]);
+        out[i].back = uint32_t(four.back[i]);
     }
-    out.front = Word(front);
-    out.back = backColor ? Word(back) : out.front;
 }
 
 // --- Triangles
@@ -536,10 +533,15 @@ void RASTER::MakeVertices(uint32_t first)
                    [&](const ENTRY& entry, uint32_t i, uint32_t last) {
                        if (!entry.copy)
                            return;
-                       last = std::min(last, uint32_t(entry.copy->corners.size()));
-                       for (; i < last; ++i)
-                           MakeVertex(entry, entry.copy->corners[i],
-                                      vertices[entry.firstVertex + i]);
+                       const std::span corners(entry.copy->corners);
+                       last = std::min(last, uint32_t(corners.size()));
+                       for (uint32_t next = i; i < last; i = next) {
+                           while (next < std::min(i + 4, last) &&
+                                  corners[next].material == corners[i].material)
+                               ++next;
+                           MakeFour(entry, &corners[i], int(next - i),
+                                    &vertices[entry.firstVertex + i]);
+                       }
                    });
     });
 }
@@ -576,7 +578,7 @@ const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
     centerY = lens.centerY * unit;
     columns = (view.width + TILESIZE - 1) / TILESIZE;
     rows = (view.height + TILESIZE - 1) / TILESIZE;
-    toViewer.emplace(&lens);
+    lighting.emplace(view.lights, view.hasHighlights, view.hasBackColors, lens);
 
     LOOK newLook = GetLook();
     isNewView = !newLook.HasSameValues(look);

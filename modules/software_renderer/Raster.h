@@ -13,6 +13,7 @@
 // the mouse costs little, however large the model is.
 #pragma once
 
+#include "Lighting.h"
 #include "MeshCopy.h"
 #include "Texture.h"
 
@@ -197,7 +198,8 @@ private:
     void Prepare(ENTRY& entry) const;
     template<class Job>
     void ForEntries(uint32_t ENTRY::*first, uint32_t begin, uint32_t end, Job job) const;
-    void MakeVertex(const ENTRY& entry, const MESHCOPY::CORNER& corner, VERTEX& out) const;
+    void MakeFour(const ENTRY& entry, const MESHCOPY::CORNER* corners, int count,
+                  VERTEX* out) const;
     bool IsInside(const POINT3D& camera, bool isClipped) const;
     void Project(const POINT3D& camera, int level, VERTEX& out) const;
 
@@ -228,7 +230,7 @@ private:
     // The projection, in pixels.
     bool isOrtho = false;
     float focalLength = 1, centerX = 0, centerY = 0;
-    std::optional<e3_VIEWDIRECTION> toViewer;
+    std::optional<LIGHTING> lighting;
     std::vector<VERTEX> vertices;
     std::vector<JOB> jobs; // the first jobCount are in use
     uint32_t jobCount = 0;
