@@ -250,7 +250,8 @@ void RASTER::AddShape(JOB& job, uint32_t a, uint32_t b, uint32_t c, uint32_t sur
     const uint32_t shape = uint32_t(job.shapes.size());
     if (area < 0)
         std::swap(b, c);
-    job.shapes.push_back({{a, b, c}, surface | (isFront ? 0 : BACK)});
+    job.shapes.push_back(
+        {{a, b, c}, surface | (isFront ? 0 : BACK), std::min({p->depth, q->depth, r->depth})});
     const uint32_t first = uint32_t(its.layer * columns * rows);
     for (int y = y0 / TILESIZE; y <= y1 / TILESIZE; ++y)
         for (int x = x0 / TILESIZE; x <= x1 / TILESIZE; ++x)

@@ -154,6 +154,7 @@ private:
     struct SHAPE { // a triangle on the screen; its corners have a positive area in this order
         uint32_t corners[3]; // numbers of vertices; with OWN: of the job's own
         uint32_t surface;    // with BACK: seen from behind
+        float nearest;       // depth of a corner
     };
     // The triangles that come from at most PIECE elements.
     struct JOB {

@@ -156,6 +156,8 @@ template<bool ISSOLID, class Pixel>
 void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel)
 {
     constexpr int BLOCK = RASTER::SAMPLES::BLOCK;
+    if (ISSOLID && shape.nearest >= farthest)
+        return;
     const VERTEX* corners[4];
     for (int i = 0; i < 4; ++i)
         corners[i] = &raster.At(job, shape.corners[i % 3]);
@@ -177,8 +179,6 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
                         (float(top) - float(a->y) / 256) * depthDown;
     const FLOAT4 sampleDepths = __builtin_convertvector(SAMPLEX, FLOAT4) * (depthRight / 256) +
                                 __builtin_convertvector(SAMPLEY, FLOAT4) * (depthDown / 256);
-
-    const auto [nearest, deepest] = std::minmax({a->depth, b->depth, c->depth});
 
     // Most triangles of large models touch few pixels: there 32 bits hold an edge function, and 16
     // its slopes.
@@ -250,24 +250,25 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
             }
             if (isOutside)
                 continue;
-            float& farthest = s.farthest[blockY / BLOCK * RASTER::SAMPLES::BLOCKS + blockX / BLOCK];
+            float& farthestHere =
+                s.farthest[blockY / BLOCK * RASTER::SAMPLES::BLOCKS + blockX / BLOCK];
             if (ISSOLID) {
-                const float here = depth + depthRight * float(blockX) + depthDown * float(blockY);
-                const float nearHere =
-                    here + (std::min(depthRight, 0.f) + std::min(depthDown, 0.f)) * BLOCK;
-                if (std::max(nearest, nearHere) >= farthest)
+                const float nearest =
+                    depth + depthRight * float(blockX) + depthDown * float(blockY) +
+                    (std::min(depthRight, 0.f) + std::min(depthDown, 0.f)) * BLOCK;
+                if (std::max(nearest, shape.nearest) >= farthestHere)
                     continue;
-                if (isWhole)
-                    farthest =
-                        std::min(farthest, std::min(deepest, here + (std::max(depthRight, 0.f) +
-                                                                     std::max(depthDown, 0.f)) *
-                                                                        BLOCK));
             }
             const int endX = std::min(blockX + BLOCK - 1, lastX),
                       endY = std::min(blockY + BLOCK - 1, lastY);
             for (int y = std::max(blockY, firstY); y <= endY; ++y) {
                 int x = std::max(blockX, firstX);
                 const FLOAT4 rowDepth = sampleDepths + (depth + depthDown * float(y));
+                if (isWhole) {
+                    for (; x <= endX; ++x)
+                        pixel(y * SIZE + x, INT4{}, rowDepth + depthRight * float(x));
+                    continue;
+                }
                 INT4 row[3];
                 for (int i = 0; i < 3; ++i)
                     row[i] = edges[i] + (right[i] * x + down[i] * y);
@@ -279,7 +280,27 @@ void TILE::Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel
                         row[i] += right[i];
                 }
             }
+            if (ISSOLID && isWhole) {
+                farthestHere = GetFarthest(blockX, blockY);
+                ++nearerBlocks;
+            }
         }
+    if (nearerBlocks > RASTER::SAMPLES::BLOCKS * RASTER::SAMPLES::BLOCKS / 2) {
+        nearerBlocks = 0;
+        const int rows = (height + BLOCK - 1) / BLOCK;
+        farthest = *std::max_element(s.farthest, s.farthest + rows * RASTER::SAMPLES::BLOCKS);
+    }
+}
+
+float TILE::GetFarthest(int x, int y) const
+{
+    constexpr int BLOCK = RASTER::SAMPLES::BLOCK;
+    const int endX = std::min(x + BLOCK, width), endY = std::min(y + BLOCK, height);
+    FLOAT4 depth = s.depth[y * SIZE + x];
+    for (; y < endY; ++y)
+        for (int at = y * SIZE + x; at < y * SIZE + endX; ++at)
+            depth = _mm_max_ps(depth, s.depth[at]);
+    return std::max({depth[0], depth[1], depth[2], depth[3]});
 }
 
 // How much deeper than the face a line may lie that is drawn on it: as much as the face itself
@@ -456,6 +477,7 @@ void TILE::PaintModel(uint32_t* model)
     std::fill(std::begin(s.depth), std::end(s.depth), FLOAT4{FAR, FAR, FAR, FAR});
     std::fill(std::begin(s.shown), std::end(s.shown), INT4{NOTHING, NOTHING, NOTHING, NOTHING});
     std::fill(std::begin(s.farthest), std::end(s.farthest), FAR);
+    farthest = FAR;
 
     const auto show = [&](int at, INT4 hit, FLOAT4 depth, int number) {
         s.depth[at] = hit ? depth : s.depth[at];

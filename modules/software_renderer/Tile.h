@@ -83,6 +83,7 @@ private:
     void Cover(const RASTER::JOB& job, const RASTER::SHAPE& shape, Pixel pixel);
     FLOAT4 Nearness(int at);
     float GetSlack(int number);
+    float GetFarthest(int x, int y) const; // depth in the block that begins there
     FLOAT4 Background(int x, int y) const;
     void CollectVeils();
     void Blend();
@@ -93,6 +94,8 @@ private:
     const int number, left, top; // in pixels
     const int width, height;     // of its part in the view
     SHADER shader;
+    float farthest = 0;   // nothing in the tile lies deeper
+    int nearerBlocks = 0; // since that was found out
     int slackOf = NOTHING;
     float slack = 0;
 };
