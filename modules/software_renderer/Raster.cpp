@@ -522,8 +522,30 @@ void RASTER::Touch(const JOB& job)
     if (isNewView)
         return; // all tiles are touched
     const size_t tiles = isModelTouched.size();
-    for (const auto& [tile, shape] : job.found)
-        (tile / tiles == LAYER_OVERLAYS ? areOverlaysTouched : isModelTouched)[tile % tiles] = true;
+    for (size_t tile = 0; tile + 1 < job.starts.size(); ++tile)
+        if (job.starts[tile] < job.starts[tile + 1])
+            (tile / tiles == LAYER_OVERLAYS ? areOverlaysTouched : isModelTouched)[tile % tiles] =
+                true;
+}
+
+// Jobs without new elements stay.
+void RASTER::DropJobs(uint32_t firstNew)
+{
+    while (JobsEnd() > firstNew)
+        Touch(jobs[--jobCount]);
+}
+
+// Those of which something isn't in a job.
+void RASTER::PrepareEntries()
+{
+    const auto first =
+        std::partition_point(entries.begin(), entries.end(), [&](const ENTRY& entry) {
+            return entry.firstElement + entry.count <= JobsEnd();
+        });
+    e3Parallel(uint32_t(entries.end() - first), 256, [&](uint32_t begin, uint32_t end) {
+        for (; begin < end; ++begin)
+            Prepare(first[begin]);
+    });
 }
 
 void RASTER::MakeVertices(uint32_t first)
@@ -547,22 +569,24 @@ void RASTER::MakeVertices(uint32_t first)
     });
 }
 
-// Jobs without new elements stay. Of one that has some, the rest becomes a job of its own.
+// Where a dropped job had old elements, too, they become a job of their own.
 void RASTER::MakeJobs(uint32_t firstNew)
 {
-    uint32_t firstJob = jobCount;
-    while (firstJob && jobs[firstJob - 1].end > firstNew)
-        Touch(jobs[--firstJob]);
-    jobCount = firstJob;
-    for (uint32_t begin = firstJob ? jobs[firstJob - 1].end : 0; begin < elementCount;) {
+    const uint32_t firstJob = jobCount;
+    for (uint32_t begin = JobsEnd(); begin < elementCount;) {
         const uint32_t end = std::min(begin + PIECE, begin < firstNew ? firstNew : elementCount);
         if (jobCount == jobs.size())
             jobs.emplace_back();
         jobs[jobCount].begin = begin;
         jobs[jobCount++].end = begin = end;
     }
-    e3Parallel(jobCount - firstJob, 1,
-               [&](uint32_t job, uint32_t) { Collect(jobs[firstJob + job]); });
+    found.resize(e3WorkerCount());
+    e3Parallel(jobCount - firstJob, 1, [&](uint32_t i, uint32_t) {
+        JOB& job = jobs[firstJob + i];
+        job.found.swap(found[e3WorkerNumber()]); // its room serves all jobs in turn
+        Collect(job);
+        job.found.swap(found[e3WorkerNumber()]);
+    });
     for (uint32_t job = firstJob; job < jobCount; ++job)
         if (jobs[job].begin >= firstNew)
             Touch(jobs[job]);
@@ -587,13 +611,12 @@ const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
     isModelTouched.assign(size_t(columns) * rows, isNewView);
     areOverlaysTouched = isModelTouched;
     const bool hasNew = kept < entries.size();
+    const uint32_t firstNew = hasNew ? entries[kept].firstElement : elementCount;
     look = {}; // until this one is done
-    e3Parallel(uint32_t(entries.size()), 256, [&](uint32_t begin, uint32_t end) {
-        for (; begin < end; ++begin)
-            Prepare(entries[begin]);
-    });
+    DropJobs(firstNew);
+    PrepareEntries();
     MakeVertices(hasNew ? entries[kept].firstVertex : vertexCount);
-    MakeJobs(hasNew ? entries[kept].firstElement : elementCount);
+    MakeJobs(firstNew);
 
     model.resize(size_t(view.width) * view.height);
     frame.resize(model.size());

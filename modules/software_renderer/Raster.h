@@ -145,9 +145,9 @@ private:
         uint32_t firstElement = 0;
         uint32_t firstTriangle = 0; // of the copy
         uint32_t count = 0;         // elements
-        // While the frame is painted.
-        matrix3d toWorld{MATRIX3D()}, toCamera{MATRIX3D()}, normalsToWorld{MATRIX3D()};
-        bool isMirrored = false;
+        // While the frame is painted; not set where nothing is made anew.
+        matrix3d toWorld, toCamera, normalsToWorld;
+        bool isMirrored;
     };
 
     struct CORNER; // of a triangle that may have to be cut
@@ -156,14 +156,16 @@ private:
         uint32_t surface;    // with BACK: seen from behind
         float nearest;       // depth of a corner
     };
-    // The triangles that come from at most PIECE elements.
-    struct JOB {
+    using FOUND = std::vector<std::pair<uint32_t, uint32_t>>; // tile of a layer, shape
+    // The triangles that come from at most PIECE elements. Workers fill neighbours at the same
+    // time, so these share no line of the processor's cache.
+    struct alignas(64) JOB {
         uint32_t begin, end; // elements
         std::vector<SHAPE> shapes;
         std::vector<VERTEX> vertices;
-        std::vector<std::pair<uint32_t, uint32_t>> found; // tile of a layer, shape
-        std::vector<uint32_t> starts;                     // of each layer's tiles in the list
-        std::vector<uint32_t> list;                       // shapes, tile by tile
+        std::vector<uint32_t> starts; // of each layer's tiles in the list
+        std::vector<uint32_t> list;   // shapes, tile by tile
+        FOUND found;                  // while it is made
     };
     struct VEIL;
     struct VEILS;
@@ -193,8 +195,11 @@ private:
     size_t CountKept(const LOOK& newLook) const;
     bool IsKept(const ENTRY& entry, const ENTRY& before, const LOOK& newLook) const;
     bool IsBeyond(const ENTRY& entry, float distance) const;
+    void DropJobs(uint32_t firstNew);
+    void PrepareEntries();
     void MakeVertices(uint32_t first);
     void MakeJobs(uint32_t firstNew);
+    uint32_t JobsEnd() const { return jobCount ? jobs[jobCount - 1].end : 0; }
     void Touch(const JOB& job);
     void Prepare(ENTRY& entry) const;
     template<class Job>
@@ -237,7 +242,8 @@ private:
     uint32_t jobCount = 0;
     bool isNewView = true;
     std::vector<uint8_t> isModelTouched, areOverlaysTouched; // of each tile: it must be painted
-    std::vector<std::unique_ptr<SAMPLES>> samples;           // for each worker
+    std::vector<std::unique_ptr<SAMPLES>> samples;           // for each worker, like the next one
+    std::vector<FOUND> found;
 
     // The last frame.
     std::vector<ENTRY> paintedEntries;

@@ -259,7 +259,7 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
     if (!mesh->tris || !mesh->points || spec.first >= mesh->tricount)
         return 1;
     const bool isSmooth = mesh->scene->render->switches & RENDER_SWITCH_SMOOTH;
-    const std::shared_ptr<const MESHCOPY> copy = GetMeshCopy(*mesh, isSmooth);
+    std::shared_ptr<const MESHCOPY> copy = GetMeshCopy(*mesh, isSmooth);
     const bool isSorted = spec.pass == RENDER_PASS_SORTED;
     std::vector<SURFACE> surfaces;
     for (const uint32_t face : copy->materialFaces) {
@@ -276,7 +276,7 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         surface.colorMap = GetMap(material->maps[MAP_DIFFUSE]);
         surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
     }
-    raster.AddMesh(copy, place, raster.AddSurfaces(std::move(surfaces)), spec.first,
+    raster.AddMesh(std::move(copy), place, raster.AddSurfaces(std::move(surfaces)), spec.first,
                    std::min(spec.count, mesh->tricount - spec.first));
     return 1;
 }

@@ -127,6 +127,7 @@ class matrix3d
 public:
     float m[4][4];
 
+    matrix3d() = default; // not set
     explicit matrix3d(const MATRIX3D& src);
 
     void p_Transform(const POINT3D& p, POINT3D& out) const
