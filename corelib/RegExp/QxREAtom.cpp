@@ -61,6 +61,23 @@ int heightOf(const reChain& chain)
     return height;
 }
 
+bool mayBeEmpty(const reChain& chain)
+{
+    return std::all_of(chain.begin(), chain.end(), [](auto& node) { return node->mayBeEmpty; });
+}
+
+// What may be empty leaves the start to the next.
+bool mayStart(const reChain& chain, unsigned short unit)
+{
+    for (const auto& node : chain) {
+        if (node->mayStart(unit))
+            return true;
+        if (!node->mayBeEmpty)
+            return false;
+    }
+    return false;
+}
+
 bool areAllSteady(const reChain& chain)
 {
     return std::all_of(chain.begin(), chain.end(), [](auto& node) { return node->isSteady; });
@@ -125,7 +142,7 @@ bool RegExpData::mayStart(unsigned short unit)
         return true;
     signed char& known = starts[unit];
     if (!known)
-        known = root.front()->mayStart(unit) ? 1 : -1;
+        known = QxCore::mayStart(root, unit) || mayBeEmpty(root) ? 1 : -1;
     return known > 0;
 }
 
@@ -226,6 +243,7 @@ bool reAnyChar::match(RegExpData& at)
 reString::reString(const String& text, bool ignoreCase)
     : text(fold(text, ignoreCase)), ignoreCase(ignoreCase)
 {
+    mayBeEmpty = text.isEmpty();
 }
 
 bool reString::accepts(unsigned short unit) const { return fold(unit, ignoreCase) == text[0]; }
@@ -300,6 +318,7 @@ reQuantifier::reQuantifier(std::unique_ptr<reAtom> held, int minimum, int maximu
 {
     firstGroup = node->firstGroup;
     height = node->height + 1;
+    mayBeEmpty = !minimum || node->mayBeEmpty;
     isSteady = node->isSteady && !lazy; // a lazy one gives up being so when it fails
     resetLimit();
 }
@@ -431,7 +450,13 @@ reSubExpr::reSubExpr(reChain chain, Kind kind, int group)
 {
     firstGroup = group;
     height = heightOf(nodes) + 1;
+    mayBeEmpty = looksAhead() || QxCore::mayBeEmpty(nodes);
     isSteady = areAllSteady(nodes);
+}
+
+bool reSubExpr::mayStart(unsigned short unit) const
+{
+    return !looksAhead() && QxCore::mayStart(nodes, unit);
 }
 
 bool reSubExpr::match(RegExpData& at)
@@ -492,6 +517,7 @@ void reAlternate::add(reChain chain)
         firstGroup = group;
     height = std::max(height, heightOf(chain) + 1);
     changeable |= canAnyChangeGreed(chain);
+    mayBeEmpty = (alternatives.size() && mayBeEmpty) || QxCore::mayBeEmpty(chain);
     isSteady &= areAllSteady(chain);
     alternatives.push_back({std::move(chain), group});
 }
@@ -499,7 +525,7 @@ void reAlternate::add(reChain chain)
 bool reAlternate::mayStart(unsigned short unit) const
 {
     return std::any_of(alternatives.begin(), alternatives.end(), [=](auto& alternative) {
-        return alternative.nodes.front()->mayStart(unit);
+        return QxCore::mayStart(alternative.nodes, unit);
     });
 }
 

@@ -91,16 +91,17 @@ public:
     virtual bool isUnit() const { return false; }
     virtual bool accepts(unsigned short) const { return false; }
 
-    // False when no match begins with the unit. What can match the empty text answers true.
-    virtual bool mayStart(unsigned short) const { return true; }
+    // False when no text that it matches begins with the unit.
+    virtual bool mayStart(unsigned short) const { return false; }
 
     virtual bool canChangeGreed() const { return false; }
     virtual bool changeGreed(const RegExpData&) { return false; }
     virtual bool isGreedChanged() const { return false; }
     virtual void restoreGreed() {}
 
-    int firstGroup = 0; // a new try clears it and all later ones; 0 for none
-    int height = 0;     // 0 for a node that holds no others
+    int firstGroup = 0;     // a new try clears it and all later ones; 0 for none
+    int height = 0;         // 0 for a node that holds no others
+    bool mayBeEmpty = true; // the text that it matches
     // As long as the greed stays, the node matches the same again at the same place.
     bool isSteady = true;
 };
@@ -137,7 +138,7 @@ private:
 class reAnyChar : public reAtom
 {
 public:
-    explicit reAnyChar(int count) : count(count) {}
+    explicit reAnyChar(int count) : count(count) { mayBeEmpty = false; }
     bool match(RegExpData& at) override;
     bool isUnit() const override { return count == 1; }
     bool accepts(unsigned short unit) const override { return unit != '\n'; }
@@ -154,7 +155,7 @@ public:
     bool match(RegExpData& at) override;
     bool isUnit() const override { return text.length() == 1; }
     bool accepts(unsigned short unit) const override;
-    bool mayStart(unsigned short unit) const override { return text.isEmpty() || accepts(unit); }
+    bool mayStart(unsigned short unit) const override { return !text.isEmpty() && accepts(unit); }
 
 private:
     String text; // in lower case when that is ignored
@@ -167,6 +168,7 @@ class reBackRef : public reAtom
 public:
     explicit reBackRef(int group) : group(group) { isSteady = false; }
     bool match(RegExpData& at) override;
+    bool mayStart(unsigned short) const override { return true; }
 
 private:
     const int group;
@@ -177,6 +179,7 @@ private:
 class reClass : public reAtom
 {
 public:
+    reClass() { mayBeEmpty = false; }
     bool match(RegExpData& at) override;
     bool isUnit() const override { return true; }
     bool accepts(unsigned short unit) const override { return contains(unit) != negated; }
@@ -242,7 +245,7 @@ public:
     reQuantifier(std::unique_ptr<reAtom> node, int minimum, int maximum, bool lazy);
     void begin(); // forgets the last text
     bool match(RegExpData& at) override;
-    bool mayStart(unsigned short unit) const override { return !minimum || node->mayStart(unit); }
+    bool mayStart(unsigned short unit) const override { return node->mayStart(unit); }
     bool canChangeGreed() const override { return true; }
     bool changeGreed(const RegExpData& at) override;
     bool isGreedChanged() const override;
@@ -283,10 +286,7 @@ public:
 
     reSubExpr(reChain nodes, Kind kind, int group); // group: the next number when it opens
     bool match(RegExpData& at) override;
-    bool mayStart(unsigned short unit) const override
-    {
-        return looksAhead() || nodes.empty() || nodes.front()->mayStart(unit);
-    }
+    bool mayStart(unsigned short unit) const override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at) override;
     bool isGreedChanged() const override;
