@@ -1,6 +1,7 @@
 #include "RegExp/QxREAtom.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Text/QxUnicode.h"
 
@@ -109,6 +110,7 @@ bool RegExpData::match(const String& subject, int start, Capture* slots, RegExp:
     usedCaptures = 1;
     patience = asked;
     stepsToAsk = STEPS;
+    surrenders = 0;
     choices.clear();
     for (reQuantifier* quantifier : quantifiers)
         quantifier->begin();
@@ -157,17 +159,22 @@ bool RegExpData::matchChain(const reChain& chain)
 {
     const size_t others = choices.size(); // those of the chains around this one
     bool again = false;
+    // Behind the same place as the last time, all that follows would fail again.
+    const auto isRepeated = [&](size_t index) {
+        return choices.size() > others && choices.back().index == index &&
+               std::exchange(choices.back().end, position) == position && !hasBackRefs;
+    };
     for (size_t i = 0; i < chain.size();) {
         if (!again && chain[i]->canChangeGreed())
             choices.push_back({i, position, usedCaptures});
         again = false;
         countStep();
-        if (chain[i]->match(*this)) {
+        if (chain[i]->match(*this) && !isRepeated(i)) {
             ++i;
             continue;
         }
         // Back to the last node that can match in another way.
-        while (choices.size() > others && !chain[choices.back().index]->changeGreed(*this)) {
+        while (choices.size() > others && !chain[choices.back().index]->changeGreed(*this, false)) {
             chain[choices.back().index]->restoreGreed();
             choices.pop_back();
         }
@@ -319,7 +326,7 @@ reQuantifier::reQuantifier(std::unique_ptr<reAtom> held, int minimum, int maximu
     firstGroup = node->firstGroup;
     height = node->height + 1;
     mayBeEmpty = !minimum || node->mayBeEmpty;
-    isSteady = node->isSteady && !lazy; // a lazy one gives up being so when it fails
+    isSteady = node->isSteady;
     resetLimit();
 }
 
@@ -342,15 +349,18 @@ void reQuantifier::forgetRepetitions()
 void reQuantifier::resetLimit()
 {
     limit = lazy ? minimum : maximum;
-    reached = 0;
+    reached = UNTRIED;
 }
 
 bool reQuantifier::match(RegExpData& at)
 {
+    isTouched = true;
     const int count = node->isUnit() ? countUnits(at) : countRepetitions(at);
     highest = std::max(highest, count);
-    if (lazy && count < limit)
+    if (lazy && count < limit && limit < maximum) {
         limit = maximum;
+        ++at.surrenders;
+    }
     return count >= minimum;
 }
 
@@ -373,9 +383,12 @@ int reQuantifier::countRepetitions(RegExpData& at)
     const int from = at.position;
     if (firstGroup)
         at.clearCaptures(firstGroup);
-    if (from != repeatedFrom || !node->isSteady)
+    if (from != repeatedFrom || surrenders != at.surrenders || !node->isSteady)
         forgetRepetitions();
-    repeatedFrom = from;
+    if (repeatedFrom < 0) {
+        repeatedFrom = from;
+        surrenders = at.surrenders;
+    }
 
     const auto takeBack = [&](int count) {
         const size_t begin = count > 1 ? repetitions[count - 2].saved : 0;
@@ -410,20 +423,27 @@ int reQuantifier::countRepetitions(RegExpData& at)
     return count;
 }
 
-bool reQuantifier::changeGreed(const RegExpData& at)
+bool reQuantifier::changeGreed(const RegExpData& at, bool mark)
 {
+    if (reached == UNTRIED)
+        return false; // what came before has failed, and would again
     if (!lazy && limit > minimum) {
-        // Limits above what was reached all give the same, so one of them is enough. That one still
-        // matters: an alternation prefers what has changed its greed.
-        limit = highest <= minimum ? highest : std::min(std::min(limit, highest) - 1, reached);
-        reached = 0;
-        return true;
+        // Limits above what was reached all give the same, so one of them is enough, as a mark.
+        int lower = highest <= minimum ? highest : std::min(std::min(limit, highest) - 1, reached);
+        if (!mark && lower >= reached)
+            lower = reached - 1;
+        if (mark || lower >= minimum) {
+            limit = lower;
+            reached = UNTRIED;
+            return true;
+        }
     }
     if (lazy && limit < maximum && limit < at.length) {
         ++limit;
+        reached = UNTRIED;
         return true;
     }
-    if (!node->changeGreed(at))
+    if (!node->changeGreed(at, mark))
         return false;
     forgetRepetitions();
     resetLimit();
@@ -437,6 +457,8 @@ bool reQuantifier::isGreedChanged() const
 
 void reQuantifier::restoreGreed()
 {
+    if (!std::exchange(isTouched, false))
+        return;
     resetLimit();
     node->restoreGreed();
     if (node->canChangeGreed())
@@ -476,12 +498,12 @@ bool reSubExpr::match(RegExpData& at)
     return matched;
 }
 
-bool reSubExpr::changeGreed(const RegExpData& at)
+bool reSubExpr::changeGreed(const RegExpData& at, bool mark)
 {
     if (looksAhead())
         return false;
     for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
-        if ((*node)->changeGreed(at))
+        if ((*node)->changeGreed(at, mark && nodes.size() > 1))
             return true;
         (*node)->restoreGreed();
     }
@@ -539,13 +561,15 @@ bool reAlternate::match(RegExpData& at)
     };
 
     const int start = at.position;
+    isTouched = true;
     Way first, longest;
-    for (const Alternative& alternative : alternatives) {
+    for (Alternative& alternative : alternatives) {
         at.position = start;
         if (matchAll(alternative.nodes, at)) {
             if (!changeable)
                 return true;
             const bool changed = alternative.isGreedChanged();
+            alternative.hasMatchedUnchanged |= !changed;
             Way& way = changed ? longest : first;
             if (way.end < 0 || (changed && at.position > way.end)) {
                 way.end = at.position;
@@ -566,11 +590,11 @@ bool reAlternate::match(RegExpData& at)
     return true;
 }
 
-bool reAlternate::changeGreed(const RegExpData& at)
+bool reAlternate::changeGreed(const RegExpData& at, bool)
 {
-    for (const Alternative& alternative : alternatives) {
+    for (Alternative& alternative : alternatives) {
         for (const auto& node : alternative.nodes) {
-            if (node->changeGreed(at))
+            if (node->changeGreed(at, alternative.hasMatchedUnchanged))
                 return true;
             node->restoreGreed();
         }
@@ -595,9 +619,13 @@ bool reAlternate::isGreedChanged() const
 
 void reAlternate::restoreGreed()
 {
-    for (const Alternative& alternative : alternatives)
+    if (!std::exchange(isTouched, false))
+        return;
+    for (Alternative& alternative : alternatives) {
+        alternative.hasMatchedUnchanged = false;
         for (const auto& node : alternative.nodes)
             node->restoreGreed();
+    }
 }
 
 } // namespace QxCore

@@ -33,6 +33,7 @@ public:
     std::vector<reQuantifier*> quantifiers; // all of them, wherever they are
     int captureCount = 1;                   // the groups and the whole match
     int flags = 0;
+    bool hasBackRefs = false;
     Lock lock; // held during a match
     bool isMatching = false;
 
@@ -42,6 +43,7 @@ public:
     const unsigned short* text = nullptr;
     int length = 0;
     int position = 0;
+    int surrenders = 0; // lazy quantifiers that have given up being so
 
     bool atEnd() const { return position == length; }
     void countStep()
@@ -65,6 +67,7 @@ private:
         size_t index;
         int position;
         int usedCaptures;
+        int end = -1; // of its last match
     };
 
     bool find(int start);
@@ -95,7 +98,9 @@ public:
     virtual bool mayStart(unsigned short) const { return false; }
 
     virtual bool canChangeGreed() const { return false; }
-    virtual bool changeGreed(const RegExpData&) { return false; }
+    // Only alternations ask for a mark: a change that matches the same, but shows in
+    // isGreedChanged.
+    virtual bool changeGreed(const RegExpData&, bool /*mark*/) { return false; }
     virtual bool isGreedChanged() const { return false; }
     virtual void restoreGreed() {}
 
@@ -247,11 +252,13 @@ public:
     bool match(RegExpData& at) override;
     bool mayStart(unsigned short unit) const override { return node->mayStart(unit); }
     bool canChangeGreed() const override { return true; }
-    bool changeGreed(const RegExpData& at) override;
+    bool changeGreed(const RegExpData& at, bool mark) override;
     bool isGreedChanged() const override;
     void restoreGreed() override;
 
 private:
+    static constexpr int UNTRIED = -1;
+
     // Where a repetition ended, and how many of the saved captures were there then.
     struct Repetition {
         int end;
@@ -268,11 +275,13 @@ private:
     const bool lazy;
     int limit;                    // repetitions that are tried now
     int highest = 0;              // repetitions so far, in this text
-    int reached = 0;              // no higher limit gives anything else than this one
+    bool isTouched = false;       // has matched since its greed was restored
+    int reached = UNTRIED;        // no higher limit gives anything else than this one
     int runStart = 0, runEnd = 0; // a stretch of the text that repeats a one-unit node
 
     // The repetitions of another node from one place on, so that a changed limit needs no new ones.
     int repeatedFrom = -1;
+    int surrenders = 0;  // the match's, when the first of them began
     bool isLast = false; // no other follows
     std::vector<Repetition> repetitions;
     std::vector<Capture> saved;
@@ -288,7 +297,7 @@ public:
     bool match(RegExpData& at) override;
     bool mayStart(unsigned short unit) const override;
     bool canChangeGreed() const override { return changeable; }
-    bool changeGreed(const RegExpData& at) override;
+    bool changeGreed(const RegExpData& at, bool mark) override;
     bool isGreedChanged() const override;
     void restoreGreed() override;
 
@@ -307,7 +316,7 @@ public:
     bool match(RegExpData& at) override;
     bool mayStart(unsigned short unit) const override;
     bool canChangeGreed() const override { return changeable; }
-    bool changeGreed(const RegExpData& at) override;
+    bool changeGreed(const RegExpData& at, bool mark) override;
     bool isGreedChanged() const override;
     void restoreGreed() override;
 
@@ -315,12 +324,14 @@ private:
     struct Alternative {
         reChain nodes;
         int firstGroup;
+        bool hasMatchedUnchanged = false;
 
         bool isGreedChanged() const;
     };
 
     std::vector<Alternative> alternatives;
     bool changeable = false;
+    bool isTouched = false; // has matched since its greed was restored
 };
 
 } // namespace QxCore

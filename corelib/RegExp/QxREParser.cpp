@@ -50,6 +50,7 @@ void reParser::parse()
         append(std::make_unique<reEmpty>());
     data.root = std::move(chain);
     data.captureCount = groups + 1;
+    data.hasBackRefs = highestBackRef > 0;
 }
 
 // --- Tokens

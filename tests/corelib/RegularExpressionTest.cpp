@@ -314,6 +314,29 @@ TEST(RegularExpression, AFailingSearchTakesStepsWithTheSquareAtTheMost)
     }
 }
 
+// Only what can change the outcome is tried again.
+TEST(RegularExpression, OrdinaryPatternsTakeFewSteps)
+{
+    const String optional = repeated("[a]?", 40), lazy = repeated("[a]??", 40);
+    const struct {
+        String pattern, text;
+        bool isFound;
+    } cases[] = {
+        {"^(\"(\\\\.|[^\"\\\\])*?\"|[,:{}a-z])+?$", repeated("{\"tag\":\"title\"},", 1000), true},
+        {String("X") + optional + "|Y", "hello, world", false},
+        {optional + "Z", "hello, world", false},
+        {lazy + "Z", "hello, world", false},
+        {String("^(") + optional + ")$", "zzz", false},
+    };
+    for (const auto& row : cases) {
+        const RegExp expression(row.pattern, 0);
+        const std::unique_ptr<Capture[]> captures(expression.createCaptureList());
+        Waiter patient(1000);
+        EXPECT_EQ(expression.match(row.text, 0, captures[0], &patient), row.isFound);
+        EXPECT_LT(patient.questions, 50) << row.pattern.encode(Encoder::getUtf8());
+    }
+}
+
 TEST(RegularExpression, CopiesWorkAloneAndInSeveralThreads)
 {
     RegExp copy;
