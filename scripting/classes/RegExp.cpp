@@ -310,10 +310,14 @@ const QuickEntry quickRows[] = {{"exec", quickExec}, {"test", quickTest}, {}};
 
 // --- Replacing
 
-// Whether a match depends on the units before it.
+// Whether a match depends on where the text or a line begins. Only that goes by what has been
+// written: the words are those of the original text.
 bool looksBack(const String& pattern)
 {
-    return pattern.find('^') >= 0 || pattern.find("\\b") >= 0 || pattern.find("\\B") >= 0;
+    int at = pattern.find('^');
+    while (at > 0 && pattern[at - 1] == '[')
+        at = pattern.find('^', at + 1);
+    return at >= 0;
 }
 
 // The text of a replacement in progress: what is done, and what is left of the original. Matching
