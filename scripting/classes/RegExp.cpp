@@ -7,6 +7,8 @@
 #include "scripting/DataPool.h"
 #include "scripting/JsEngine.h"
 #include "scripting/Object.h"
+#include "scripting/ScopeInfo.h"
+#include "scripting/ScriptFunction.h"
 #include "scripting/Workspace.h"
 
 using namespace QxCore;
@@ -336,13 +338,17 @@ public:
         return all;
     }
     const String& subject() const { return rest; }
+    const String& left() const { return done; }
     int position() const { return at; }
-    // Where a place in the subject lies in the whole text.
-    int offset() const { return done.length() - at; }
 
+    // What stands before the next match stays as it is.
+    void keepUntil(int start)
+    {
+        done.add(rest.units() + at, start - at);
+        at = start;
+    }
     void replace(const Capture& match, const String& replacement)
     {
-        done.add(rest.units() + at, match.start - at);
         done += replacement;
         at = match.end;
         if (match.start == match.end && at < rest.length())
@@ -404,7 +410,7 @@ String expanded(const String& replacement, const WorkText& work, const std::vect
             out += work.whole();
             break;
         case '`':
-            out += work.whole().substr(0, slots[0].start + work.offset());
+            out += work.left();
             break;
         case '\'':
             out.add(text.units() + slots[0].end, text.length() - slots[0].end);
@@ -426,6 +432,16 @@ String expanded(const String& replacement, const WorkText& work, const std::vect
         ++i;
     }
     return out;
+}
+
+// Whether the function may look at its argument of that index.
+bool mayRead(const Object& function, int index)
+{
+    if (function.callKind != Object::SCRIPTED)
+        return true;
+    const ScopeInfo& info = *static_cast<const jsFunction&>(function).getScopeInfo();
+    const String text = info.getText();
+    return index < info.argumentCount || text.find("arguments") >= 0 || text.find("eval") >= 0;
 }
 
 // During long matches the engine asks its host, and that may run scripts with the same pattern.
@@ -597,26 +613,33 @@ Value jsRegExpClass::stringReplace(const String& text, Object& object, const Str
     reGlobals& globals = globalsOf(object);
     const bool isPlain = replacement.find('$') < 0 && replacement.find('\0') < 0;
     WorkText work(text, looksBack(pattern.getPattern()));
+    const bool seesText = replacer && mayRead(*replacer, pattern.getCaptureLength() + 1);
     std::vector<Capture> slots, last; // those of the last match
     int leftEnd = 0, skipped = 0;
+    bool isLast = false; // what RegExp tells is of this replacement's last match
     while (engine.good() && globals.find(pattern, work.subject(), work.position(), slots)) {
         const Capture all = slots[0];
+        work.keepUntil(all.start);
+        leftEnd = work.left().length();
+        skipped = text.length() - work.subject().length();
         String given = replacement;
         if (replacer) {
-            const String whole = work.whole();
-            globals.record(whole, moved(slots, work.offset()));
+            globals.record(text, moved(slots, skipped));
+            globals.left = work.left();
+            globals.leftEnd = leftEnd;
             ValueList args;
             args.add(work.subject(), slots, 0);
-            args.add(Value(all.start + work.offset()));
-            args.add(Value(whole));
+            args.add(Value(leftEnd));
+            args.add(seesText ? Value(work.whole()) : Value());
             const Owned answer(replacer->call(Value::object(engine.getGlobal()), args.values.data(),
                                               static_cast<int>(args.values.size())));
             given = Owned(textOf(answer))->asText();
+            isLast = globals.left.units() == work.left().units();
+            if (isLast)
+                globals.left = String(); // so that the text grows in place
         } else {
             if (!isPlain)
                 given = expanded(replacement, work, slots);
-            leftEnd = all.start + work.offset();
-            skipped = text.length() - work.subject().length();
             last.swap(slots);
         }
         work.replace(all, given);
@@ -626,9 +649,11 @@ Value jsRegExpClass::stringReplace(const String& text, Object& object, const Str
     const String result = work.whole();
     if (!last.empty()) {
         globals.record(text, moved(last, skipped));
-        globals.left = result;
         globals.leftEnd = leftEnd;
+        isLast = true;
     }
+    if (isLast)
+        globals.left = result;
     return Value(result);
 }
 

@@ -144,6 +144,11 @@ TEST_F(Patterns, ReplaceWhatTheyFind)
         {"'a1b2'.replace(/([a-z])(\\d)/g, function (all, letter, digit, at, text) { return digit + "
          "letter + at })",
          "1a02b3"},
+        {"'a-b'.replace(/[ab]/g, function () { return '<' + arguments[2] + '>' })",
+         "<a-b>-<<a-b>-b>"},
+        {"'abcd'.replace(/[bd]/g, function () { return RegExp.leftContext.length }) + "
+         "RegExp.leftContext + RegExp.lastMatch",
+         "a1c3a1cd"},
         {"'abc'.replace(/b/g, function () { throw 'out' })",
          "54 Uncaught JavaScript exception: out"},
         {"'aXbX'.replace('x', '-', 'gi')", "a-b-"},
@@ -166,5 +171,6 @@ TEST_F(Patterns, WorkOnLongTexts)
     run("var s = 'a b '; while (s.length < 1000000) s += s;");
     EXPECT_EQ(run("s.replace(/a/g, '').length"), "786432");
     EXPECT_EQ(run("s.replace(/\\b/g, '').length"), "1048576");
+    EXPECT_EQ(run("s.replace(/a/g, function () { return 'xy' }).length"), "1310720");
     EXPECT_EQ(run("s.split(/ /).length + s.match(/a/g).length"), "786432");
 }
