@@ -36,6 +36,9 @@ public:
     static bool getErrorMessage(int code, String& text);
     static String getLocale();
     static void getZString(String& text); // resolves a key, and all escapes
+
+private:
+    static bool translate(String& key);
 };
 
 } // namespace QxCore
