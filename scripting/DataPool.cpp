@@ -203,7 +203,7 @@ int toUInteger(const unsigned short* text, int length)
 
 // --- The texts
 
-DataPoolData::DataPoolData() : offsets{0}, table(1024, -1) { buffer.reserve(8192); }
+DataPoolData::DataPoolData() : table(1024, -1) {}
 
 uint32_t DataPoolData::hashOf(const unsigned short* text, int length)
 {
@@ -215,9 +215,8 @@ uint32_t DataPoolData::hashOf(const unsigned short* text, int length)
 
 bool DataPoolData::isText(int number, const unsigned short* text, int length) const
 {
-    const size_t start = offsets[number];
-    return offsets[number + 1] - start - 1 == static_cast<size_t>(length) &&
-           !memcmp(&buffer[start], text, length * sizeof *text);
+    return texts[number].length() == length &&
+           !memcmp(texts[number].units(), text, length * sizeof *text);
 }
 
 int DataPoolData::find(const unsigned short* text, int length)
@@ -231,17 +230,13 @@ int DataPoolData::find(const unsigned short* text, int length)
 
 int DataPoolData::setAfterFind(const unsigned short* text, int length)
 {
-    if (2 * offsets.size() > table.size()) {
+    if (2 * texts.size() > table.size()) {
         grow();
         find(text, length);
     }
-    // Room first: an allocation that fails leaves the pool as it was.
-    const size_t used = buffer.size();
-    if (buffer.capacity() - used <= static_cast<size_t>(length))
-        buffer.reserve(2 * used + length + 1);
-    offsets.push_back(used + length + 1);
-    buffer.insert(buffer.end(), text, text + length);
-    buffer.push_back(0);
+    String added;
+    added.add(text, length);
+    texts.push_back(std::move(added));
     return table[position] = count() - 1;
 }
 
@@ -258,8 +253,7 @@ void DataPoolData::grow()
     for (const int number : table) {
         if (number < 0)
             continue;
-        const size_t start = offsets[number];
-        size_t place = hashOf(&buffer[start], static_cast<int>(offsets[number + 1] - start) - 1);
+        size_t place = hashOf(texts[number].units(), texts[number].length());
         for (place &= larger.size() - 1; larger[place] >= 0;)
             place = (place + 1) & (larger.size() - 1);
         larger[place] = number;
@@ -269,12 +263,7 @@ void DataPoolData::grow()
 
 String DataPoolData::get(int number) const
 {
-    if (number < 0 || number >= count())
-        return String();
-    const size_t start = offsets[number];
-    String text;
-    text.add(&buffer[start], static_cast<int>(offsets[number + 1] - start) - 1);
-    return text;
+    return number < 0 || number >= count() ? String() : texts[number];
 }
 
 // --- The pool
@@ -370,11 +359,8 @@ bool DataPool::isWholeText(int id, unsigned largest) const
     if (id & SYMBOL_KINDMASK)
         return false;
     const Locked locked(LOCK_SYMBOLS);
-    const unsigned short first = data.firstUnit(id & SYMBOL_INDEXMASK);
-    if (first < '1' || first > '9')
-        return false;
     const String text = data.get(id & SYMBOL_INDEXMASK);
-    if (text.length() > MOSTDIGITS)
+    if (text[0] < '1' || text[0] > '9' || text.length() > MOSTDIGITS)
         return false;
     uint64_t value = 0;
     for (int i = 0; i < text.length(); ++i) {

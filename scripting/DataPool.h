@@ -21,7 +21,7 @@ class Variant;
 namespace QxScript
 {
 
-// The texts, one behind the other in a single block, and a hash table that finds them again.
+// The texts, and a hash table that finds them again.
 class DataPoolData : public QxCore::Root
 {
 public:
@@ -33,18 +33,16 @@ public:
     int set(const char* text); // a new number even for a text that is there already
 
     QxCore::String get(int number) const; // empty when there is no such entry
-    unsigned short firstUnit(int number) const { return buffer[offsets[number]]; } // 0 if empty
-    int count() const { return static_cast<int>(offsets.size()) - 1; }
+    int count() const { return static_cast<int>(texts.size()); }
 
 private:
     static uint32_t hashOf(const unsigned short* text, int length);
     bool isText(int number, const unsigned short* text, int length) const;
     void grow();
 
-    std::vector<unsigned short> buffer;
-    std::vector<size_t> offsets; // of each text, and where the next one comes
-    std::vector<int> table;      // numbers by hash; -1 where there is none
-    size_t position = 0;         // where the last search ended
+    std::vector<QxCore::String> texts;
+    std::vector<int> table; // numbers by hash; -1 where there is none
+    size_t position = 0;    // where the last search ended
 };
 
 class DataPool : public QxCore::Root
