@@ -248,9 +248,10 @@ void Dispatcher::getEnumerableProperties(Engine& engine, const Variant& object, 
 {
     ids.clear();
     const int first = getClassID(0);
-    const bool isBuiltIn =
-        (first >= CLASS_ARRAY && first <= CLASS_STRING) || getClass(0).cmp("global") == 0;
-    if ((request & ENUM_SCRIPTED && isBuiltIn) || object.tag() != TYPE_OBJECT)
+    const auto isBuiltIn = [&] {
+        return (first >= CLASS_ARRAY && first <= CLASS_STRING) || getClass(0).cmp("global") == 0;
+    };
+    if (object.tag() != TYPE_OBJECT || (request & ENUM_SCRIPTED && isBuiltIn()))
         return;
     const Object* const asked = asScript(object).getObject(); // null: a class is described
     const int classID = asked ? asked->getClass() : DataPool::get().add(object.doToString(10));
@@ -268,7 +269,7 @@ void Dispatcher::getEnumerableProperties(Engine& engine, const Variant& object, 
         for (const auto& row : table->rows) {
             if (row->flags & PROP_HIDE)
                 ids.remove(row->id);
-            else if (ids.indexOf(row->id) < 0 && isListed(row->flags, request))
+            else if (isListed(row->flags, request) && ids.indexOf(row->id) < 0)
                 ids.append(row->id);
         }
     }

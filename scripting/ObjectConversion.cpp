@@ -23,19 +23,32 @@ namespace
 class IDSet
 {
 public:
-    explicit IDSet(SimpleArray& ids) : ids(ids)
-    {
-        for (int i = 0; i < ids.size(); ++i)
-            known.insert(static_cast<int>(ids[i]));
-    }
+    explicit IDSet(SimpleArray& ids) : ids(ids) {}
 
     void add(int id)
     {
-        if (known.insert(id).second)
+        if (ids.size() < SHORT ? !isListed(id) : isNew(id))
             ids.append(id);
     }
 
 private:
+    static constexpr int SHORT = 16;
+
+    bool isListed(int id) const
+    {
+        for (int i = 0; i < ids.size(); ++i)
+            if (static_cast<int>(ids[i]) == id)
+                return true;
+        return false;
+    }
+    bool isNew(int id)
+    {
+        if (known.empty())
+            for (int i = 0; i < ids.size(); ++i)
+                known.insert(static_cast<int>(ids[i]));
+        return known.insert(id).second;
+    }
+
     SimpleArray& ids;
     std::unordered_set<int> known;
 };
