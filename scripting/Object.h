@@ -62,6 +62,7 @@ struct ObjectData : public QxCore::Root {
     ObjectRef autostoreObject;
     ScriptClassInfo* classInfo = nullptr;
     bool dotProperties = true; // the class may answer any name
+    bool hasOperators = false; // the class defines some
 };
 
 class Object : public QxCore::StubObject, public QxCore::Listener
