@@ -342,7 +342,7 @@ void RealEngine::deleteObject(const Variant& object)
     const_cast<Variant&>(object).doErase();
     if (!gcLocks)
         Object::gc(*this);
-    createdAtGC = created;
+    planGC();
 }
 
 void RealEngine::deleteProperties(const Variant& object, int mode)
@@ -396,17 +396,18 @@ void RealEngine::gc()
     if (getCallback() && !getCallback()->garbageCollecting(*this))
         return;
     Object::gc(*this);
-    createdAtGC = created;
-    survivors = static_cast<unsigned>(objectCount);
+    planGC();
 }
 
-// Small heaps are collected after 300 new objects, larger ones when they may have doubled.
 void RealEngine::checkGC()
 {
-    constexpr unsigned SMALL = 300;
-    if (!gcLocks && (flags & ENGINE_COLLECT || created - createdAtGC > std::max(SMALL, survivors)))
+    if (!gcLocks && (flags & ENGINE_COLLECT || objectCount > collectAbove))
         gc();
 }
+
+// Small heaps are collected when they have grown by 300 objects, larger ones when they have
+// doubled.
+void RealEngine::planGC() { collectAbove = objectCount + std::max(300, objectCount); }
 
 void RealEngine::makeWorkspaces()
 {

@@ -83,8 +83,7 @@ Object::Object(RealEngine& engine) : number(++engine.lastNumber), engine(&engine
         next = previous = this;
     }
     engine.objects = this;
-    ++engine.objectCount;
-    if (++engine.created - engine.createdAtGC > std::max(300u, engine.survivors))
+    if (++engine.objectCount > engine.collectAbove)
         engine.budget = 0; // the next check collects
 }
 

@@ -309,19 +309,23 @@ void Object::gc(RealEngine& engine)
         });
     }
 
-    forEach([](Object& object) {
+    bool isAnyDead = false;
+    forEach([&isAnyDead](Object& object) {
         const bool isDead = !(object.held & ~HELDCOUNT) && object.state != ENDING;
         object.held = isDead ? unsigned(DOOMED) : 0;
         object.refCount += isDead;
+        isAnyDead |= isDead;
     });
-    forEach([](Object& object) {
-        if (object.held == DOOMED)
-            object.erase();
-    });
-    forEach([](Object& object) {
-        if (object.held == DOOMED && --object.refCount == 0)
-            delete &object;
-    });
+    if (isAnyDead) {
+        forEach([](Object& object) {
+            if (object.held == DOOMED)
+                object.erase();
+        });
+        forEach([](Object& object) {
+            if (object.held == DOOMED && --object.refCount == 0)
+                delete &object;
+        });
+    }
     engine.collecting = false;
     endAll(engine);
 }

@@ -157,8 +157,7 @@ void RealEngine::discard()
     identified.clear();
     objectConstructor = defaultThis = nullptr;
     objectPrototype = functionPrototype = errorPrototype = nullptr;
-    createdAtGC = created;
-    survivors = 0;
+    planGC();
     suspendedAt = 0;
     suspensions = 0;
     tryDepth = 0;

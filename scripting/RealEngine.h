@@ -200,6 +200,7 @@ public:
     Object* getProtoChain(Object* constructor); // what its new objects inherit from
     Object* getClassPrototype(int classID);     // the same by class
     void checkGC();
+    void planGC();
     void makeWorkspaces(); // of all running calls, for those who look at every object
 
     // --- Running
@@ -292,9 +293,7 @@ private:
     // --- Objects
     Object* objects = nullptr; // a ring; the newest
     int objectCount = 0;
-    unsigned created = 0; // ever
-    unsigned createdAtGC = 0;
-    unsigned survivors = 0; // of the last collection
+    int collectAbove = 0; // so many objects
     uint32_t lastNumber = 0;
     Object* ending = nullptr; // objects whose end waits for that of another; linked by prototype
     bool isEnding = false;
