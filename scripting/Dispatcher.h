@@ -75,14 +75,15 @@ struct PropEntry {
     const char* signature = nullptr; // as TypeInfo::parse reads it
 };
 
-// The short way into a hot method, beside its handler: no Variants and no Arguments. It is asked
-// only when no argument is an object, and answers Value::hole() to leave the call to the handler.
-// self and args stay the caller's; the caller owns the answer.
+// The short way into a hot method, beside its handler: no Variants and no Arguments. It answers
+// Value::hole() to leave the call to the handler. self and args stay the caller's; the caller owns
+// the answer.
 typedef Value (*QuickHandler)(RealEngine& engine, Value self, const Value* args, int count);
 
 struct QuickEntry {
     const char* name = nullptr;
     QuickHandler handler = nullptr;
+    bool takesObjects = false; // else it is asked only when no argument is one
 };
 
 // A row at run time.
@@ -93,7 +94,7 @@ struct PropInfo : QxCore::Heap {
     int flags = 0;
     Handler handler = nullptr;
     QxCore::String signature;
-    QuickHandler quick = nullptr;
+    QuickEntry quick;
 };
 
 // The members of one class.

@@ -1,5 +1,7 @@
 #include "scripting/Function.h"
 
+#include <algorithm>
+
 #include "Live/QxLiveObject.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
@@ -124,12 +126,10 @@ Value Function::call(Value self, const Value* args, int count)
         return Value();
     // Static ones have nothing to do with the object that they are called on.
     const bool isMethod = !(kind & PROP_STATIC) && kind & (PROP_SELFTONUMBER | PROP_SELFTOTEXT);
-    if (quick && !(isMethod && self.tag == Value::OBJECT)) {
-        bool isPlain = true;
-        for (int i = 0; i < count; ++i)
-            isPlain &= args[i].tag < Value::OBJECT;
-        if (isPlain) {
-            const Value answer = quick(*engine, self, args, count);
+    if (quick.handler && !(isMethod && self.tag == Value::OBJECT)) {
+        const auto isPlain = [](Value arg) { return arg.tag < Value::OBJECT; };
+        if (quick.takesObjects || std::all_of(args, args + count, isPlain)) {
+            const Value answer = quick.handler(*engine, self, args, count);
             if (answer.tag != Value::HOLE)
                 return answer;
         }

@@ -55,7 +55,6 @@ public:
     int getDisplayName() const { return displayID ? displayID : nameID; }
     QxCore::String getName() const;
     int getKind() const { return kind; }
-    QuickHandler getQuick() const { return quick; }
 
 private:
     void callNative(Dispatcher& serving, const WQVariant& self, const QxCore::Array& args,
@@ -71,7 +70,7 @@ private:
     // Of a native method
     Dispatcher* declaring = nullptr;
     Handler handler = nullptr;
-    QuickHandler quick = nullptr;
+    QuickEntry quick;
     // Of a live object's method
     QxCore::LiveObject* target = nullptr; // one reference
     int liveID = 0;

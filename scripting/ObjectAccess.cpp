@@ -169,9 +169,9 @@ bool Object::read(int id, Value& out)
             out = keep(property->value);
             return true;
         }
-        if (isIntegerSymbol(id))
-            return readElement(id & SYMBOL_INDEXMASK, out);
     }
+    if (isIntegerSymbol(id) && (!special || this->id == ID_ARGUMENTS))
+        return readElement(id & SYMBOL_INDEXMASK, out);
     Property* const property = propHasProperty(id, false);
     out = property ? property->get(*this) : Value();
     return property;
@@ -198,6 +198,9 @@ bool Object::readElement(unsigned at, Value& out)
             out = Value();
             return false;
         }
+    } else if (id == ID_ARGUMENTS && special == OVERRIDDEN && !hasLoose && at <= SYMBOL_INDEXMASK) {
+        out = getRefValue(static_cast<int>(at));
+        return true;
     }
     Property* const property = propHasProperty(DataPool::get().add(at), false);
     out = property ? property->get(*this) : Value();

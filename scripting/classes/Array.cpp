@@ -623,7 +623,7 @@ constexpr PropEntry ROWS[] = {
 };
 
 constexpr QuickEntry QUICK[] = {
-    {"push", quickPush},
+    {"push", quickPush, true},
     {"pop", quickPop},
     {},
 };

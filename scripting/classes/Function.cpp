@@ -88,6 +88,36 @@ void apply(Arguments& a)
     callWith(a, object, args);
 }
 
+// Functions written in script take Values as they are.
+bool isQuick(Value function, const Value* args, int count)
+{
+    const Object* const object = function.getObject();
+    return object && object->callKind == Object::SCRIPTED && count && args->tag != Value::BOXED;
+}
+
+Value quickCall(RealEngine&, Value self, const Value* args, int count)
+{
+    return isQuick(self, args, count) ? self.asObject()->call(args[0], args + 1, count - 1)
+                                      : Value::hole();
+}
+
+Value quickApply(RealEngine& engine, Value self, const Value* args, int count)
+{
+    Object* const list = count > 1 ? args[1].getObject() : nullptr;
+    if (!list || !isQuick(self, args, count) || !(list->isArray() || list->id == ID_ARGUMENTS))
+        return Value::hole();
+    const Owned length(list->isArray() ? Value::compact(list->getLength()) : list->get(SYM_LENGTH));
+    if (length->tag != Value::INTEGER || length->asInteger() < 0 ||
+        length->asInteger() > static_cast<int>(MOSTARGUMENTS))
+        return Value::hole();
+    const StackSlots passed(engine, length->asInteger());
+    if (!passed)
+        return Value();
+    for (int i = 0; i < passed.count; ++i)
+        list->readElement(i, passed.values[i]);
+    return self.asObject()->call(args[0], passed.values, passed.count);
+}
+
 // --- Texts
 
 String sourceOf(Object& object)
@@ -160,8 +190,14 @@ const PropEntry rows[] = {
     {},
 };
 
+const QuickEntry quickRows[] = {{"apply", quickApply, true}, {"call", quickCall, true}, {}};
+
 } // namespace
 
-jsFunctionClass::jsFunctionClass() { registerProperties(0, rows, "Function"); }
+jsFunctionClass::jsFunctionClass()
+{
+    registerProperties(0, rows, "Function");
+    registerQuick(quickRows, "Function");
+}
 
 } // namespace QxScript
