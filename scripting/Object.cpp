@@ -2,6 +2,8 @@
 #include "scripting/Object.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
@@ -387,8 +389,25 @@ Property* Object::createRefProperty(int id, int slot, int flags)
 
 // --- The block of elements
 
+// The block begins further on or further back in its memory.
+void Object::moveBlock(unsigned before)
+{
+    Elements* const old = elements;
+    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(old) - old->before + before);
+    std::memmove(static_cast<void*>(elements), old,
+                 offsetof(Elements, values) + old->count * sizeof(Value));
+    elements->capacity += elements->before - before;
+    elements->before = before;
+}
+
 void Object::growElements(unsigned count)
 {
+    if (elements && elements->before) {
+        const bool isEnough = elements->before > elements->count / 2;
+        moveBlock(0);
+        if (isEnough && count <= elements->capacity && !elements->order)
+            return;
+    }
     const unsigned capacity = std::max(count, elements ? elements->capacity * 2 : 4u);
     const size_t bytes = sizeof(Elements) + (capacity - 1) * sizeof(Value);
     if (elements && elements->order)
@@ -398,6 +417,8 @@ void Object::growElements(unsigned count)
     if (!elements) {
         grown->count = 0;
         grown->first = sequence;
+        grown->before = 0;
+        grown->hasHoles = false;
         grown->order = nullptr;
     }
     grown->capacity = capacity;
@@ -417,6 +438,7 @@ bool Object::appendElement(unsigned at, Value value)
         for (unsigned i = 0; i < elements->count; ++i)
             elements->order[i] = elements->first + static_cast<int>(i);
     }
+    elements->hasHoles |= at > elements->count;
     while (elements->count <= at)
         elements->values[elements->count++] = Value::hole();
     if (elements->order)
@@ -437,6 +459,8 @@ void Object::removeElement(unsigned at)
         --elements->count;
         if (sequenceOf(at) == sequence - 1)
             --sequence;
+    } else {
+        elements->hasHoles = true;
     }
     changed();
     drop(old);
@@ -447,6 +471,7 @@ Property* Object::loosen(unsigned at)
     auto* const property = new ValueProperty(*this, integerSymbol(static_cast<int>(at)), 0);
     const int itsSequence = sequenceOf(at);
     property->value = std::exchange(elements->values[at], Value::hole());
+    elements->hasHoles = true;
     const int nextSequence = sequence;
     addProperty(*property, false);
     property->sequence = itsSequence;
@@ -462,7 +487,53 @@ void Object::freeElements()
     for (unsigned i = 0; i < old->count; ++i)
         drop(old->values[i]);
     Heap::operator delete(old->order);
-    Heap::operator delete(old);
+    Heap::operator delete(reinterpret_cast<Value*>(old) - old->before);
+}
+
+// Whether the array is nothing but its block, in the order of its indexes.
+bool Object::isQueue() const
+{
+    return isArray() && length && dense(length) && elements->count == length && !elements->order;
+}
+
+bool Object::shiftElements(Value& first)
+{
+    if (!isQueue())
+        return false;
+    const Elements head = *elements;
+    first = head.values[0];
+    // The new head lies where the first value was.
+    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(elements) + 1);
+    std::memcpy(static_cast<void*>(elements), &head, offsetof(Elements, values));
+    ++elements->before;
+    --elements->capacity;
+    length = --elements->count;
+    if (elements->first + static_cast<int>(length) == sequence - 1)
+        --sequence;
+    changed();
+    return true;
+}
+
+bool Object::unshiftElements(Value first)
+{
+    if (!isQueue() || elements->first + static_cast<int>(length) != sequence)
+        return false;
+    if (!elements->before) {
+        const unsigned room = length / 2 + 4;
+        if (elements->capacity < length + room)
+            growElements(length + room);
+        moveBlock((elements->capacity - length) / 2);
+    }
+    const Elements head = *elements;
+    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(elements) - 1);
+    std::memcpy(static_cast<void*>(elements), &head, offsetof(Elements, values));
+    --elements->before;
+    ++elements->capacity;
+    elements->values[0] = first;
+    length = ++elements->count;
+    ++sequence;
+    changed();
+    return true;
 }
 
 Value* Object::dense(unsigned count) const
@@ -470,7 +541,7 @@ Value* Object::dense(unsigned count) const
     static Value none;
     if (special || hasLoose || elementCount() < count)
         return nullptr;
-    for (unsigned i = 0; i < count; ++i) {
+    for (unsigned i = 0; i < count && elements->hasHoles; ++i) {
         if (elements->values[i].tag == Value::HOLE)
             return nullptr;
     }

@@ -235,6 +235,11 @@ public:
     static QxCore::String listObjects(RealEngine& engine, const QxCore::String* className);
     static QxCore::String summary(RealEngine& engine, const QxCore::String* className);
 
+    // Takes the first element away, or puts one in front, and moves all others by one place. False
+    // when that isn't done by moving the block's begin. Both take and give references.
+    bool shiftElements(Value& first);
+    bool unshiftElements(Value first);
+
     // The elements 0 to count - 1 when they all exist and lie side by side, or null. Good until
     // scripts run or the array changes.
     Value* dense(unsigned count) const;
@@ -256,7 +261,9 @@ protected:
     struct Elements {
         unsigned capacity;
         unsigned count;
-        int first;  // the sequence number of element 0; the others follow it
+        int first;            // the sequence number of element 0; the others follow it
+        unsigned before : 31; // places that are free before this block, in its memory
+        unsigned hasHoles : 1;
         int* order; // or the sequence number of each, once they don't
         Value values[1];
     };
@@ -294,6 +301,8 @@ private:
         return elements->order ? elements->order[at] : elements->first + int(at);
     }
     void growElements(unsigned count);
+    void moveBlock(unsigned before);
+    bool isQueue() const;
     void removeElement(unsigned at);
     void freeElements();
     Property* findLiveProperty(int id);

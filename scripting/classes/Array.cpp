@@ -330,6 +330,23 @@ Value quickPop(RealEngine&, Value self, const Value*, int)
     return value;
 }
 
+Value quickShift(RealEngine&, Value self, const Value*, int)
+{
+    Value first;
+    return self.getObject() && self.asObject()->shiftElements(first) ? first : Value::hole();
+}
+
+Value quickUnshift(RealEngine&, Value self, const Value* args, int count)
+{
+    if (count != 1 || !self.getObject())
+        return Value::hole();
+    Owned first(keep(args[0]));
+    if (!self.asObject()->unshiftElements(first))
+        return Value::hole();
+    first.give();
+    return Value::compact(self.asObject()->getLength());
+}
+
 void shift(Arguments& a)
 {
     Object& self = *a.object();
@@ -625,6 +642,8 @@ constexpr PropEntry ROWS[] = {
 constexpr QuickEntry QUICK[] = {
     {"push", quickPush, true},
     {"pop", quickPop},
+    {"shift", quickShift},
+    {"unshift", quickUnshift, true},
     {},
 };
 

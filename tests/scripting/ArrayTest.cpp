@@ -101,6 +101,23 @@ TEST_F(Arrays, AreBroughtIntoOrder)
     });
 }
 
+// Elements that come and go at both ends lie in one block, whose begin moves.
+TEST_F(Arrays, ServeAsQueues)
+{
+    run("function names(list) { var all = ''; for (var k in list) all += k; return all; }");
+    expect({
+        {"a = []; for (i = 0; i < 9; i++) { a.push(i); if (i % 3 == 2) a.shift(); } a.join('')",
+         "345678"},
+        {"for (i = 0; i < 4; i++) a.unshift(i); a.length + a.join('')", "103210345678"},
+        {"names(a)", "0123456789"},
+        {"while (a.length > 1) a.shift(); a.push('x'); a.unshift('y'); a.join('')", "y8x"},
+        {"a.shift(); a.shift(); a.shift(); a.length + String(a.shift())", "0undefined"},
+        {"a.push(1); a.b = 2; a.unshift(3); a.push(4); names(a)", "0b12"},
+    });
+    run("a = []; for (i = 0; i < 200000; i++) a.unshift(i); var sum = 0;");
+    EXPECT_EQ(run("while (a.length) sum += a.shift(); sum"), "19999900000");
+}
+
 // One line of a script can claim four billion elements.
 TEST_F(Arrays, OfHugeLengthCostOnlyWhatTheyHold)
 {
