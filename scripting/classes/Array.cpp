@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <new>
 #include <vector>
@@ -104,6 +105,24 @@ void forElements(Object& object, unsigned from, unsigned to, Function function)
     }
 }
 
+// As std::rotate, which moves Values one by one.
+void rotate(Value* first, Value* middle, Value* last)
+{
+    const auto move = [](Value* to, const Value* from, size_t count) {
+        std::memmove(static_cast<void*>(to), from, count * sizeof(Value));
+    };
+    const size_t before = middle - first, behind = last - middle;
+    const std::vector<Value> aside(before < behind ? first : middle,
+                                   before < behind ? middle : last);
+    if (before < behind) {
+        move(first, middle, behind);
+        move(last - before, aside.data(), before);
+    } else {
+        move(first + behind, first, before);
+        move(first, aside.data(), behind);
+    }
+}
+
 // Brings count elements to another place of the same object, holes too. What they leave behind is
 // anything: the caller writes over it or deletes it.
 void moveElements(Object& object, unsigned from, unsigned to, unsigned count)
@@ -113,9 +132,9 @@ void moveElements(Object& object, unsigned from, unsigned to, unsigned count)
     const unsigned end = std::max(from, to) + count;
     if (Value* const all = object.dense(end)) {
         if (to < from)
-            std::rotate(all + to, all + from, all + from + count);
+            rotate(all + to, all + from, all + from + count);
         else
-            std::rotate(all + from, all + from + count, all + to + count);
+            rotate(all + from, all + from + count, all + to + count);
         return;
     }
     std::vector<std::pair<unsigned, Variant>> moved;
