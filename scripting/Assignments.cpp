@@ -132,7 +132,8 @@ private:
 // --- Compound assignments
 
 // To members, and to names that must be looked for. What is missing counts as undefined.
-Value updateRef(jsRunner& runner, const jsOpcode& target, int operation, const jsOpcode& right)
+template<class Kernel>
+Value updateRef(jsRunner& runner, const jsOpcode& target, const jsOpcode& right)
 {
     PropRef ref;
     if (!target.getRef(runner, ref))
@@ -143,15 +144,20 @@ Value updateRef(jsRunner& runner, const jsOpcode& target, int operation, const j
     const Owned b(right.value(runner));
     if (runner.status)
         return Value();
-    Owned result;
-    if (operation == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
-        // The property lets go of the text, so that it can grow in place.
-        Property* const property = ref.object->special ? nullptr : ref.object->own(ref.id);
-        if (property && !(property->flags & HARDWRITE) && property->value.pointer == old->pointer)
-            assign(property->value, Value());
+    Owned result(fastResult<Kernel>(old, b));
+    if (result->tag != Value::HOLE) {
+        if (Value* const place = ref.object->place(ref.id)) {
+            assign(*place, result);
+            return result;
+        }
+    } else if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
+        // The object lets go of the text, so that it can grow in place.
+        Value* const place = ref.object->place(ref.id);
+        if (place && place->tag == Value::TEXT && place->pointer == old->pointer)
+            assign(*place, Value());
         result = appended(old.give(), b);
     } else {
-        result = binary(runner, operation, old, b);
+        result = binary(runner, Kernel::OPERATION, old, b);
     }
     if (runner.status)
         return Value();
@@ -258,7 +264,7 @@ private:
 
     const Value* updateSlowly(jsRunner& runner, Owned* stored) const
     {
-        Owned result(updateRef(runner, *target, Kernel::OPERATION, *right.source));
+        Owned result(updateRef<Kernel>(runner, *target, *right.source));
         if (stored)
             *stored = result.give();
         return nullptr;
@@ -269,30 +275,25 @@ private:
     const Right right;
 };
 
-class jsOpRefUpdate : public jsOpcode
+template<class Kernel> class jsOpRefUpdate : public jsOpcode
 {
 public:
-    jsOpRefUpdate(OpPtr target, int operation, OpPtr right)
-        : target(std::move(target)), operation(operation), right(std::move(right))
-    {
-    }
+    jsOpRefUpdate(OpPtr target, OpPtr right) : target(std::move(target)), right(std::move(right)) {}
 
     Value value(jsRunner& runner) const override
     {
-        return updateRef(runner, *target, operation, *right);
+        return updateRef<Kernel>(runner, *target, *right);
     }
     void genName(String& text) const override
     {
         target->genName(text);
-        text += DataPool::get().getSymbol(operation);
+        text += DataPool::get().getSymbol(Kernel::OPERATION);
         text += '=';
         right->genName(text);
     }
 
 private:
-    const OpPtr target;
-    const int operation;
-    const OpPtr right;
+    const OpPtr target, right;
 };
 
 // --- "++" and "--"
@@ -380,11 +381,11 @@ void jsOpIncDec::genName(String& text) const { nameIncDec(text, *target, delta, 
 OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
 {
     const Operand place = target->asOperand();
-    if (place.kind != Operand::SLOT && place.kind != Operand::NAME)
-        return std::make_unique<jsOpRefUpdate>(std::move(target), operation, std::move(value));
-    return withArithmetic(operation, [&](auto kernel) {
+    return withArithmetic(operation, [&](auto kernel) -> OpPtr {
+        typedef decltype(kernel) Kernel;
+        if (place.kind != Operand::SLOT && place.kind != Operand::NAME)
+            return std::make_unique<jsOpRefUpdate<Kernel>>(std::move(target), std::move(value));
         return withOperand(std::move(value), [&](auto right) -> OpPtr {
-            typedef decltype(kernel) Kernel;
             typedef decltype(right) Right;
             if (place.kind == Operand::SLOT)
                 return std::make_unique<jsOpUpdate<Kernel, SlotPlace, Right>>(

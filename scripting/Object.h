@@ -123,6 +123,15 @@ public:
                    ? &elements->values[at]
                    : nullptr;
     }
+    // Where an own value lies that may simply be overwritten, or null.
+    Value* place(int id) const
+    {
+        if (special)
+            return nullptr;
+        if (Property* const property = own(id))
+            return property->flags & HARDWRITE ? nullptr : &property->value;
+        return isIntegerSymbol(id) ? element(id & SYMBOL_INDEXMASK) : nullptr;
+    }
     // An own property of this id must not exist, or it hides behind the new one. Takes over value.
     ValueProperty* append(int id, Value value, int flags);
     // The element must not exist. False when it belongs into the chains. Takes over value then only
