@@ -40,7 +40,7 @@ public:
         source->genName(text);
     }
 
-private:
+protected:
     const OpPtr target, source;
 };
 
@@ -73,8 +73,10 @@ public:
         source->genName(text);
     }
 
-private:
+protected:
     const OpPtr target, source;
+
+private:
     const int slot;
 };
 
@@ -182,6 +184,78 @@ struct NamePlace {
     }
 
     NameSite name;
+};
+
+struct MemberPlace {
+    Value* find(jsRunner& runner) const
+    {
+        Object* const object = slot < 0 ? runner.thisObject : runner.slots[slot].getObject();
+        return object ? object->place(id) : nullptr;
+    }
+
+    int slot, id;
+};
+
+// s = s + a + b: as with "+=", a text grows in place.
+template<class Assign, class Place> class jsOpAppend : public Assign
+{
+public:
+    template<class... Parts>
+    jsOpAppend(Place place, std::vector<const jsOpcode*> terms, Parts... parts)
+        : Assign(std::move(parts)...), place(place), terms(std::move(terms))
+    {
+    }
+
+    Value value(jsRunner& runner) const override
+    {
+        Owned sum;
+        return append(runner, sum) ? sum.give() : Assign::value(runner);
+    }
+    void execute(jsRunner& runner) const override
+    {
+        Owned sum;
+        if (!append(runner, sum))
+            Assign::execute(runner);
+    }
+
+private:
+    // False when the variable has no text. After an error there is no sum.
+    bool append(jsRunner& runner, Owned& result) const
+    {
+        Value* at = place.find(runner);
+        if (!at || at->tag != Value::TEXT)
+            return false;
+        Owned sum(keep(*at)), tail{Value(String())};
+        for (const jsOpcode* const term : terms) {
+            const Owned added(term->value(runner));
+            if (runner.status)
+                return true;
+            if (sum->tag == Value::TEXT && added->tag != Value::OBJECT) {
+                tail = appended(tail.give(), added);
+                continue;
+            }
+            // Objects may have an operator, which sees what there is so far.
+            if (sum->tag == Value::TEXT) {
+                sum = appended(sum.give(), tail);
+                tail = Value(String());
+            }
+            sum = binary(runner, OP_ADD, sum, added);
+            if (runner.status)
+                return true;
+        }
+        at = place.find(runner);
+        if (at && at->tag == Value::TEXT && at->pointer == sum->pointer)
+            assign(*at, Value());
+        if (sum->tag == Value::TEXT)
+            sum = appended(sum.give(), tail);
+        this->target->store(runner, keep(sum));
+        if (!runner.status)
+            result = sum.give();
+        return true;
+    }
+
+    const Place place;
+    const std::vector<const jsOpcode*> terms; // the source's
 };
 
 template<class Kernel, class Place, class Right> class jsOpUpdate : public jsOpcode
@@ -396,17 +470,50 @@ OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
     });
 }
 
+// What value adds to the variable that it goes to; nothing when it is no such sum.
+std::vector<const jsOpcode*> getAdded(const Operand& place, const jsOpcode& value)
+{
+    std::vector<const jsOpcode*> terms;
+    if (place.kind == Operand::ANY || !value.getTerms(terms))
+        return {};
+    const Operand first = terms[0]->asOperand();
+    const bool isCounting = terms.size() == 2 && terms[1]->asOperand().literal.isNumeric();
+    if (first.kind != place.kind || first.slot != place.slot || first.member != place.member ||
+        isCounting)
+        return {};
+    terms.erase(terms.begin());
+    return terms;
+}
+
+OpPtr makePlainAssign(OpPtr target, OpPtr value)
+{
+    const Operand place = target->asOperand();
+    std::vector<const jsOpcode*> added = getAdded(place, *value);
+    if (place.kind == Operand::SLOT) {
+        if (added.empty())
+            return std::make_unique<jsOpLocalAssign>(std::move(target), place.slot,
+                                                     std::move(value));
+        return std::make_unique<jsOpAppend<jsOpLocalAssign, SlotPlace>>(
+            SlotPlace{place.slot}, std::move(added), std::move(target), place.slot,
+            std::move(value));
+    }
+    if (added.empty())
+        return std::make_unique<jsOpAssign>(std::move(target), std::move(value));
+    if (place.kind == Operand::MEMBER)
+        return std::make_unique<jsOpAppend<jsOpAssign, MemberPlace>>(
+            MemberPlace{place.slot, place.member}, std::move(added), std::move(target),
+            std::move(value));
+    return std::make_unique<jsOpAppend<jsOpAssign, NamePlace>>(
+        NamePlace{NameSite(place.slot)}, std::move(added), std::move(target), std::move(value));
+}
+
 } // namespace
 
 OpPtr makeAssign(OpPtr target, int operation, OpPtr value, bool isDeclaration)
 {
-    OpPtr made;
-    if (operation != OP_ASSIGN)
-        made = makeCompound(std::move(target), operation, std::move(value));
-    else if (const Operand place = target->asOperand(); place.kind == Operand::SLOT)
-        made = std::make_unique<jsOpLocalAssign>(std::move(target), place.slot, std::move(value));
-    else
-        made = std::make_unique<jsOpAssign>(std::move(target), std::move(value));
+    OpPtr made = operation == OP_ASSIGN
+                     ? makePlainAssign(std::move(target), std::move(value))
+                     : makeCompound(std::move(target), operation, std::move(value));
     return isDeclaration ? std::make_unique<jsOpDeclaration>(std::move(made)) : std::move(made);
 }
 

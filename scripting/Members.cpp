@@ -266,6 +266,14 @@ public:
             callee.function = member.read(runner, self, true);
     }
     void genName(String& text) const override;
+    Operand asOperand() const override
+    {
+        if constexpr (std::is_same_v<Target, SlotOperand>)
+            return {Operand::MEMBER, target.slot, Value(), member.id};
+        if constexpr (std::is_same_v<Target, ThisOperand>)
+            return {Operand::MEMBER, -1, Value(), member.id};
+        return {};
+    }
     bool isReference() const override { return true; }
     void store(jsRunner& runner, Value value) const override
     {

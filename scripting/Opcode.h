@@ -13,11 +13,12 @@ namespace QxScript
 
 // How another operation may read this one's value without running it.
 struct Operand {
-    enum Kind { ANY, SLOT, LITERAL, THIS, NAME };
+    enum Kind { ANY, SLOT, LITERAL, THIS, NAME, MEMBER };
 
     Kind kind = ANY;
-    int slot = 0;  // of a SLOT; the id of a NAME
-    Value literal; // the operation's, and good as long as it lives
+    int slot = 0;   // of a SLOT; the id of a NAME
+    Value literal;  // the operation's, and good as long as it lives
+    int member = 0; // the id of a MEMBER, of the object in slot, or of this when that is -1
 };
 
 // What a call needs of the operation that names the function.
@@ -45,6 +46,8 @@ public:
     virtual void genName(QxCore::String&) const {}
 
     virtual Operand asOperand() const { return {}; }
+    // Appends what a chain of "+" adds, from the left. False, and nothing, for all others.
+    virtual bool getTerms(std::vector<const jsOpcode*>&) const { return false; }
     // Whether it names a place that can be assigned to; then getRef finds it, unless it fails.
     virtual bool isReference() const { return false; }
     virtual void store(jsRunner& runner, Value value) const;   // takes over value

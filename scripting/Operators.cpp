@@ -50,6 +50,16 @@ public:
         return binary(runner, Kernel::OPERATION, a, b);
     }
 
+    bool getTerms(std::vector<const jsOpcode*>& terms) const override
+    {
+        if (Kernel::OPERATION != OP_ADD)
+            return false;
+        if (!left.source->getTerms(terms))
+            terms.push_back(left.source.get());
+        terms.push_back(right.source.get());
+        return true;
+    }
+
     void genName(String& text) const override
     {
         nameBinary(text, *left.source, Kernel::OPERATION, *right.source);

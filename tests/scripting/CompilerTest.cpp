@@ -139,4 +139,5 @@ TEST_F(Compiler, NamesAreThoseOfTheirFunction)
 TEST_F(Compiler, TextsGrowInPlaceAtTheTopLevel)
 {
     EXPECT_EQ(run("var s = '', i; for (i = 0; i < 1000000; i++) s += 'abcd'; s.length"), "4000000");
+    EXPECT_EQ(run("s = ''; for (i = 0; i < 400000; i++) s = s + 'ab' + 1.5; s.length"), "2000000");
 }

@@ -208,6 +208,8 @@ TEST_F(Language, ChangesValuesWhileTheyAreBeingUsed)
          " f.a += (f.__proto__ = null, 1); f.a",
          "6"},
         {"var s = 'a'; s += (s = 'b', 'c'); s", "ac"},
+        {"s = 'a'; s = s + (s = 'b', 'c') + s; s", "acb"},
+        {"var o = {s: 'x'}; function h() { this.s = this.s + 1 + this.s } h.call(o); o.s", "x1x"},
         {"var l = [1, 2]; l[0] += (l.length = 0, 5); l[0]", "6"},
         {"var x = 1; function g() { x = 'changed'; return 2 } x += g(); x", "3"},
         {"function keep() { return 1 } keep.arguments = {a: 1}; keep()", "1"}, // drops it at once
