@@ -346,6 +346,8 @@ public:
             return Value(base->asText().length());
         if (base->tag == Value::OBJECT && base->asObject()->isArray() && !base->asObject()->special)
             return Value::compact(base->asObject()->getLength());
+        if (base->tag == Value::OBJECT && base->asObject()->isPlainText())
+            return Value(base->asObject()->getValue().doToString(10).length());
         return this->member.read(runner, base);
     }
 };
@@ -368,6 +370,13 @@ public:
                 if (const Value* const element =
                         base->asObject()->element(static_cast<unsigned>(at)))
                     return keep(*element);
+            }
+        } else if (base->tag == Value::TEXT) {
+            const int at = indexOf(index);
+            const Object* const above = runner.engine.getClassPrototype(CLASS_STRING);
+            if (at >= 0 && at < base->asText().length() && above && !above->hasElement(at)) {
+                lastID = integerSymbol(at);
+                return textOfUnit(base->asText()[at]);
             }
         }
         return readIndexed(runner, base, index, lastID);
