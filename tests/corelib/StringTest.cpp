@@ -78,6 +78,10 @@ TEST(Strings, GrowAndShrinkWithTheirContent)
     EXPECT_EQ(shown(text), "abcde");
     text.adjust(7);
     EXPECT_EQ(shown(text), "abcde<0><0>");
+    text.setup('a', 100000);
+    text.adjust(5);
+    text.adjust(100000);
+    EXPECT_EQ(text[99999], 0);
     text.clear();
     EXPECT_TRUE(text.isEmpty() && !*text.units());
     EXPECT_THROW(text.adjust(0x7FFFFFFF), std::bad_alloc);

@@ -82,6 +82,7 @@ TEST_F(Errors, TellWhatFailed)
         {"try { Error.runtimeError(19, 'x') } catch (e) { e.number + e.message }",
          "19Bad argument x"},
         {"try {\n\n  missing } catch (e) { e.line + ' ' + e.name }", "2 ReferenceError"},
+        {"$.dump(99999)", "undefined"},
         {"throw new Error('mine')", "54 Uncaught JavaScript exception: mine"},
     });
 }
