@@ -124,7 +124,7 @@ TEST_F(DataPoolTest, HoldsManyLongTexts)
         ids.push_back(pool.add(("name" + std::to_string(i)).c_str()));
     const std::string large(100000, 'x');
     const int id = pool.add(large.c_str());
-    for (int i = 0; i < 20000; i += 777) {
+    for (int i = 0; i < 20000; ++i) {
         EXPECT_EQ(narrow(pool.getSymbol(ids[i])), "name" + std::to_string(i));
         EXPECT_EQ(pool.add(("name" + std::to_string(i)).c_str()), ids[i]);
     }

@@ -193,10 +193,16 @@ TEST_F(Language, EndsLongChainsOfObjectsWithoutRecursion)
               "300000");
 }
 
+TEST_F(Language, FindsMembersQuicklyAmongMany)
+{
+    engine->setTimeout(5000);
+    EXPECT_EQ(run("var o = {}, i; for (i = 0; i < 100000; i++) o['k' + i] = i; o.k77"), "77");
+}
+
 TEST_F(Language, CollectsWhatOnlyRefersToItself)
 {
     EXPECT_EQ(
-        run("function outer() { function inner() {} var a = {}, b = {a: a}; a.b = b; return 1 }"
+        run("function outer() { function inner() {} var a = {}, b = {a: [a]}; a.b = b; return 1 }"
             "for (var i = 0; i < 5000; i++) outer(); $.gc(); $.objects < 100"),
         "true");
 }
@@ -211,6 +217,7 @@ TEST_F(Language, ChangesValuesWhileTheyAreBeingUsed)
         {"s = 'a'; s = s + (s = 'b', 'c') + s; s", "acb"},
         {"var o = {s: 'x'}; function h() { this.s = this.s + 1 + this.s } h.call(o); o.s", "x1x"},
         {"var l = [1, 2]; l[0] += (l.length = 0, 5); l[0]", "6"},
+        {"v = {valueOf: function () { delete v; return 1 }}; v += 5; v", "6"},
         {"var x = 1; function g() { x = 'changed'; return 2 } x += g(); x", "3"},
         {"function keep() { return 1 } keep.arguments = {a: 1}; keep()", "1"}, // drops it at once
     });
