@@ -375,3 +375,18 @@ TEST(IndexCompressor, WritesTheCommandsThatFilesHold)
     EXPECT_FALSE(back[1]);
     EXPECT_THAT(std::vector(memory, memory + 6), ElementsAre(1000, 1001, 1002, 1000, 1001, 1003));
 }
+
+TEST(IndexCompressor, KeepsFacesHoweverFarTheirCornersLie)
+{
+    std::vector<std::array<uint32_t, 3>> faces;
+    std::vector<uint32_t*> lists, back(200);
+    for (uint32_t i = 0; i < 200; ++i)
+        faces.push_back({1000 + i * i, 9000 - i * i / 7, 5000 + i % 2 * i});
+    for (auto& face : faces)
+        lists.push_back(face.data());
+    std::vector<uint8_t> stream(4000);
+    const uint32_t length = CompressIndices(200, stream.data(), 4000, lists.data(), nullptr, 3);
+    std::vector<std::array<uint32_t, 3>> memory(200);
+    DecompressIndices(200, stream.data(), length, back.data(), nullptr, 3, memory[0].data());
+    EXPECT_EQ(memory, faces);
+}
