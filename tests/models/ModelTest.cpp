@@ -55,6 +55,7 @@ INSTANTIATE_TEST_SUITE_P(
     Models, EveryFormat,
     testing::Values(MODELCASE{"OBJ/spider.obj", 734, 1312, 0, 4, 4}, // ".\" before its pictures
                     MODELCASE{"OBJ/testmixed.obj", 8, 6, 18, 1, 0},
+                    MODELCASE{"OBJ/testline.obj", 8, 0, 18, 1, 0},
                     MODELCASE{"Collada/duck.dae", 2108, 2144, 0, 1, 1}, // large polygons
                     MODELCASE{"Collada/human.zae", 14444, 14398, 0, 2, 1},
                     MODELCASE{"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", 8, 12, 0, 1, 1},
