@@ -150,7 +150,7 @@ TEST_F(Overlays, DrawArcsOnTheirCircle)
         overlays->ClearTransientGroup(GROUP);
     }
     // The ends don't tell in which plane half a circle lies, but nothing leaves the line.
-    overlays->AddArc(GROUP, {}, {1, 0, 0}, {-1, 0, 0}, 1, GREEN, 0, 0);
+    overlays->AddArc(GROUP, {0, 5, 0}, {1, 5, 0}, {-1, 5, 0}, 1, GREEN, 0, 0);
     for (int i = 0; i < Points(); ++i)
         EXPECT_EQ(std::abs(Point(i).worldPos.x), 1);
 }

@@ -195,6 +195,19 @@ TEST_F(Parameters, TheSuggestedCameraShowsAllInEveryProjection)
     }
 }
 
+TEST_F(Parameters, ClipDistancesFollowTheModelUnlessTheHostSetsThem)
+{
+    V4CCameraInfo camera;
+    camera.nearClip = 2;
+    camera.farClip = 3;
+    for (const bool isSet : {true, false}) {
+        camera.clipValid = isSet;
+        Context()->SetCamera(camera);
+        const auto* const set = static_cast<CAMERA3D*>(Scene()->GetActiveCamera()->object.get());
+        EXPECT_EQ(set->nearClip == 2, isSet);
+    }
+}
+
 // As narrow as a camera gets.
 TEST_F(Parameters, AStandardViewNeedsNoFieldOfView)
 {
