@@ -111,6 +111,24 @@ TEST_F(Section, OutlineOfAClosedBodyIsClosedAndRunsOneWay)
     }
 }
 
+TEST_F(Section, OutlineCrossesTheLittleGapsOfAModel)
+{
+    const e3_PTR<TOBJ3D> box = MakeCube(scene.get());
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t face = 0; face < 6; ++face) {
+        faces.emplace_back();
+        for (int k = 0; k < 4; ++k) {
+            faces.back().push_back(uint32_t(points.size()));
+            const POINT3D aside(1e-6f * float(face), 1e-6f * float(face), 0);
+            points.push_back(box->points[box->faces[face][k]] + aside);
+        }
+    }
+    cube->SetObject(MakeMesh(scene.get(), points, faces).get());
+    const TOBJ3D* const outline = Cut({}, {0.5f, 0.5f, 0.5f});
+    EXPECT_EQ(outline->pointcount, outline->linecount) << "it is closed";
+}
+
 TEST_F(Section, KeepsWhatLiesBelowThePlane)
 {
     EXPECT_FALSE(scene->ClipPointByClipPlane({})) << "without a plane";
