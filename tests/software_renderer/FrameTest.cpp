@@ -183,6 +183,15 @@ TEST_F(SoftwareRenderer, LinesLieOnTheirFacesAndBehindOthers)
     EXPECT_EQ(Pixel(100, 90), 0xFF000000 | GREEN) << "what lies behind stays hidden";
 }
 
+TEST_F(SoftwareRenderer, ShowsThePointsOfAMesh)
+{
+    const e3_PTR<TOBJ3D> mesh =
+        MakeMesh(scene.get(), {At(50, 20), At(50, 100), At(150, 100)}, {{0, 1, 2}});
+    Draw([&] { driver->DrawMeshPoints(mesh.get(), RED); });
+    for (const auto& [x, y] : {std::pair(50, 20), {50, 100}, {150, 100}})
+        EXPECT_EQ(Pixel(x, y), 0xFF000000 | RED);
+}
+
 TEST_F(SoftwareRenderer, FollowsPerspective)
 {
     // Half of the way between 2 and 6 from the eye is seen at three quarters of the picture's way.
@@ -231,6 +240,10 @@ TEST_F(SoftwareRenderer, LaysPicturesTheRightWay)
     EXPECT_EQ(Pixel(140, 30) & 0xFFFFFF, colors[1]);
     EXPECT_EQ(Pixel(60, 90) & 0xFFFFFF, colors[2]);
     EXPECT_EQ(Pixel(140, 90) & 0xFFFFFF, colors[3]);
+
+    scene->render->switches &= ~RENDER_SWITCH_TEXTURES;
+    Render();
+    EXPECT_EQ(Pixel(60, 30) & 0xFFFFFF, WHITE);
 }
 
 TEST_F(SoftwareRenderer, CutsHolesWithAnOpacityMap)
