@@ -2,6 +2,7 @@
 
 #include "GCore.h"
 #include "MeasuringView.h"
+#include "Rendering/V4CTransientGraphics.h"
 #include "Tools/V4CDistanceMarkup.h"
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CRadialMarkup.h"
@@ -104,6 +105,19 @@ TEST_F(MeasureDistance, ReadsFromLeftToRightAlongTheMeasuredLine)
         EXPECT_GT(y[1], 0);
         EXPECT_GT(x[0] * y[1] - x[1] * y[0], 0) << "mirrored";
     }
+}
+
+TEST_F(MeasureDistance, PreviewReadsAcrossTheView)
+{
+    context->GetTransientGraphics()->AddTransientGroup("measurement");
+    Pick(high, low, true);
+    V4CMeasureMarkupDefinition markup;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (auto* const sprite = dynamic_cast<V4CMeasureSprite*>(node->object.get()))
+            sprite->mMarkup->GetMarkupDefinition(&markup);
+    context->GetTransientGraphics()->DeleteTransientGroup("measurement");
+    const auto& x = markup.textDirection;
+    ExpectNear(POINT3D(_point3d(x[0], x[1], x[2])), {1, 0, 0});
 }
 
 TEST_F(MeasureDistance, DrawsItsLinesToTheValue)
