@@ -81,6 +81,12 @@ TEST_F(ShadowPicture, CoversWhatLiesBetweenTheSidesOfATriangle)
     for (int y = 2; y <= 9; ++y)
         std::fill(expected[y].begin() + 2, expected[y].begin() + 12 - y, '#');
     EXPECT_EQ(Draw(), expected);
+
+    scene->firstChild->SetParent(nullptr);
+    AddTriangle({POINT3D(10, 2, 5), POINT3D(2, 10, 0), POINT3D(10, 10, -3)}); // the other half
+    for (int y = 2; y <= 9; ++y)
+        expected[y] = std::string(12 - y, '.') + std::string(y - 2, '#') + std::string(6, '.');
+    EXPECT_EQ(Draw(), expected);
 }
 
 TEST_F(ShadowPicture, ShowsOnlyVisibleParts)
@@ -203,7 +209,9 @@ TEST(DropShadow, FollowsTheModelAndItsSettings)
     EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
     EXPECT_FALSE(scene->CheckDropShadowValidity(nullptr));
     scene->colors[SCENE_COLOR_DROPSHADOW] ^= 0x40;
-    EXPECT_TRUE(scene->CheckDropShadowValidity(nullptr));
+    const e3_PTR<E3_CONTEXT> context(new E3_CONTEXT);
+    EXPECT_TRUE(scene->CheckDropShadowValidity(context));
+    EXPECT_FALSE(scene->CheckDropShadowValidity(context));
 
     scene->SetParam(SCENE_PARAM_SHADOWSIZE, 1000, e3_VALUE_INT);
     scene->UpdateShadowSize();
