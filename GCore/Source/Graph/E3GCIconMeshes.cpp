@@ -2,32 +2,13 @@
 // triangles and closed by fans. The compiler works them out, so the tables are plain constants.
 #include "Graph/E3GCIcons.h"
 
+#include <cmath>
+#include <numbers>
+
 namespace
 {
 
-constexpr double PI = 3.14159265358979323846;
-
-constexpr double Sine(double x)
-{
-    while (x > PI)
-        x -= 2 * PI;
-    double term = x, sum = x;
-    for (int i = 1; i < 12; ++i) {
-        term *= -x * x / ((2 * i) * (2 * i + 1));
-        sum += term;
-    }
-    return sum;
-}
-
-constexpr double Cosine(double x) { return Sine(x + PI / 2); }
-
-constexpr double Root(double x)
-{
-    double root = x > 1 ? x : 1;
-    for (int i = 0; i < 60; ++i)
-        root = (root + x / root) / 2;
-    return root;
-}
+using std::numbers::pi;
 
 struct RING {
     int first; // vertex
@@ -60,8 +41,8 @@ public:
     {
         const RING ring{vertexCount, sides, radius, height};
         for (int i = 0; i < sides; ++i)
-            Put(vertices[vertexCount++], radius * Cosine(Angle(i, sides)) * stretch,
-                radius * Sine(Angle(i, sides)), height);
+            Put(vertices[vertexCount++], radius * std::cos(Angle(i, sides)) * stretch,
+                radius * std::sin(Angle(i, sides)), height);
         return ring;
     }
 
@@ -72,9 +53,9 @@ public:
     {
         const NORMALS normals{normalCount};
         for (int i = 0; i < sides; ++i) {
-            const double x = outward * Cosine(Angle(i, sides)) / stretch;
-            const double y = outward * Sine(Angle(i, sides));
-            const double length = Root(x * x + y * y + up * up);
+            const double x = outward * std::cos(Angle(i, sides)) / stretch;
+            const double y = outward * std::sin(Angle(i, sides));
+            const double length = std::sqrt(x * x + y * y + up * up);
             Put(this->normals[normalCount++], x / length, y / length, up / length);
         }
         return normals;
@@ -166,7 +147,7 @@ public:
     float normals[NormalCount][3] = {};
 
 private:
-    constexpr double Angle(int corner, int sides) const { return start + 2 * PI * corner / sides; }
+    constexpr double Angle(int corner, int sides) const { return start + 2 * pi * corner / sides; }
 
     constexpr void Put(float (&out)[3], double across1, double across2, double along) const
     {
@@ -200,11 +181,11 @@ private:
 constexpr auto MakeSphere()
 {
     constexpr int RINGS = 6, SIDES = 14;
-    Lathe<168, 86, 86> mesh(ALONG_Z, PI / 2);
+    Lathe<168, 86, 86> mesh(ALONG_Z, pi / 2);
     RING upper = mesh.Pole(1);
     NORMALS upperNormals = mesh.FlatNormal(1);
     for (int k = 1; k <= RINGS; ++k) {
-        const double sine = Sine(PI * k / 7), cosine = Cosine(PI * k / 7);
+        const double sine = std::sin(pi * k / 7), cosine = std::cos(pi * k / 7);
         const RING ring = mesh.Ring(SIDES, sine, cosine);
         const NORMALS normals = mesh.RingNormals(SIDES, sine, cosine);
         if (k == 1)
@@ -230,7 +211,7 @@ constexpr auto MakeBulb()
         {0.312, 0.150, 0.96, -0.27},  {0.250, 0.020, 0.90, -0.43}, {0.170, -0.150, 0.97, -0.25},
         {0.130, -0.290, 0.75, -0.65},
     };
-    Lathe<268, 138, 151> mesh(ALONG_Z, -PI / 2);
+    Lathe<268, 138, 151> mesh(ALONG_Z, -pi / 2);
     RING upper = mesh.Pole(0.5);
     const RING bottom = mesh.Pole(-0.3152);
     NORMALS upperNormals = mesh.FlatNormal(1);
