@@ -75,6 +75,9 @@ void TSCENE3D::OnDeleteNode(e3_NODE* node)
 
 void TSCENE3D::DoneSmoothGroups() { FlushGeometryCache(e3_CACHE_RENDERVERTICES); }
 
+// Which angle counts is asked when the normals are made anew.
+void TSCENE3D::SetSmooth(float) { DoneSmoothGroups(); }
+
 void TSCENE3D::UpdateObjectsColors() { FlushGeometryCache(e3_CACHE_ONLIGHT); }
 
 void TSCENE3D::ResetObjects(e3_CONTEXT* context)
