@@ -301,7 +301,7 @@ TEST(Settings, HaveAPathBelowTheirRoot)
     EXPECT_STREQ(text, L"mine");
     wchar_t folder[E3_MAXPATH];
     EXPECT_TRUE(api->GetSpecialFolderW(0, folder, E3_MAXPATH));
-    EXPECT_EQ(folder, e3Wide(PLUGIN_DIR "/"));
+    EXPECT_EQ(folder, e3Wide((PluginFolder() + "/").c_str()));
 }
 
 TEST(XmlDocument, DescribesAFormat)

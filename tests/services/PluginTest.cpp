@@ -20,7 +20,7 @@ class Modules : public TempFolder
 public:
     explicit Modules(std::initializer_list<std::string> kinds)
     {
-        std::filesystem::copy(PLUGIN_DIR "/language.ln", path);
+        std::filesystem::copy(PluginFolder() + "/language.ln", path);
         for (const std::string& kind : kinds)
             std::filesystem::copy(std::string(TEST_MODULES "/") + kind + ".x3d", path);
     }

@@ -2,6 +2,7 @@
 // the model that it shows is asked what has come of them.
 #include "Viewer.h"
 #include "Commands.h"
+#include "PluginFolder.h"
 #include "TempFolder.h"
 #include "VirtualDisplay.h"
 
@@ -121,7 +122,7 @@ class Viewer : public testing::Test
 protected:
     static void SetUpTestSuite()
     {
-        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
+        setenv("DRAV_INSTALL_DIR", (PluginFolder() + "/..").c_str(), 1);
         setenv("DRAV_CONFIG", ".", 1);
         ASSERT_TRUE(VirtualDisplay::Open());
         MakeWindow();
