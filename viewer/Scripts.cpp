@@ -1,4 +1,5 @@
-// What scripts add to the window: items in their menu, and buttons in the tool bar.
+// What scripts add to the window: items in their menu, and buttons in the tool bar, which they can
+// also choose.
 #include "Commands.h"
 #include "Viewer.h"
 
@@ -95,10 +96,23 @@ bool ChangeButton(bool add, const wchar_t*, const wchar_t* name, const wchar_t* 
     return true;
 }
 
+bool ChooseToolByName(const wchar_t* name, void*)
+{
+    for (const COMMAND& command : commands)
+        if (command.run == ChooseTool && std::wstring(command.name) == name)
+            return Choose(command.label), true;
+    const auto found = buttons.find(name);
+    if (found == buttons.end())
+        return false;
+    gtk_action_activate(found->second.action);
+    return true;
+}
+
 } // namespace
 
 void SetScriptHandlers(V4CRuntimeInstance* instance)
 {
+    instance->SetApplicationCurrentToolHandler(ChooseToolByName, nullptr);
     instance->SetApplicationMenuItemHandler(ChangeItem, nullptr);
     instance->SetApplicationMenuItemCheckedHandler(CheckItem, nullptr);
     instance->SetApplicationToolButtonHandler(ChangeButton, nullptr);

@@ -26,14 +26,6 @@ bool AskMetaKey(V4EMetaKey key, void*)
     return state & (key == V4E_METAKEY_SHIFT ? GDK_SHIFT_MASK : GDK_CONTROL_MASK);
 }
 
-bool ToolChanged(const wchar_t* tool, void*)
-{
-    for (const COMMAND& command : commands)
-        if (command.run == ChooseTool && tool && std::wstring(command.name) == tool)
-            SetCheck(command.label, true);
-    return true;
-}
-
 void PrintText(const wchar_t* text, void*) { Print(Narrow(text)); }
 
 void ParameterChanged(V4EParameterSelector selector, void*)
@@ -191,7 +183,6 @@ V4CRuntimeInstance* NewInstance()
         return nullptr;
     instance->SetApplicationPrintHandler(PrintText, nullptr);
     instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
-    instance->SetApplicationCurrentToolHandler(ToolChanged, nullptr);
     if (layout) {
         instance->SetApplicationMetaKeyStateHandler(AskMetaKey, nullptr);
         instance->SetApplicationParameterHandler(ParameterChanged, nullptr);

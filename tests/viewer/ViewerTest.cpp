@@ -580,6 +580,10 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
     Choose("_Turn");
     EXPECT_EQ(Evaluate("told"), "mine Rotate ");
 
+    Evaluate("told = ''; runtime.setCurrentTool('mine'); runtime.setCurrentTool('Pan')");
+    EXPECT_TRUE(IsChecked("_Pan"));
+    EXPECT_EQ(Evaluate("told"), "mine Pan ");
+
     PressButton(window, "My Tool");
     Choose("_End All");
     EXPECT_TRUE(IsChecked("_Turn"));
