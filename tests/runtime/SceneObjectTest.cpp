@@ -135,6 +135,15 @@ TEST_F(SceneObject, MakesNodesAndListsThem)
     EXPECT_EQ(square.texpoints[square.texfaces[1][1]], POINT2D(1, 1));
 }
 
+TEST_F(SceneObject, LightsItselfUntilItHasALightOfItsOwn)
+{
+    Check({
+        {"scene.lightScheme = 'file', scene.lights.count", L"3"},
+        {"l = scene.createLight(), scene.lights.count", L"1"},
+        {"scene.lights.getByIndex(0) == l", L"true"},
+    });
+}
+
 TEST_F(SceneObject, ListsAreSearchedAndShortened)
 {
     constexpr char GUID[] = "'{01234567-89AB-CDEF-0123-456789ABCDEF}'";

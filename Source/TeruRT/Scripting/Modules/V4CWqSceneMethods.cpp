@@ -106,6 +106,8 @@ LiveObject* V4CWqScene::CreateLight(Rest)
     light->direction = {0, 0, 1};
     e3SetPoint(light, e3_PARAM_LIGHTCOLOR, {1, 1, 1});
     light->Update(0);
+    if (lightingScheme == V4E_LIGHTING_FILE) // others have shone for want of such a light
+        scene->SetLight(scene->render->lightScheme);
     UpdateCollections();
     UpdateScreen(0xFF);
     return V4CWqNode3::GetLiveObjectForNode(node, GetInstance());
