@@ -12,7 +12,7 @@ struct COMMAND {
     const char* key = "";
     void (*run)(const COMMAND& command, bool on) = nullptr;
     int value = 0;
-    const wchar_t* name = L""; // of a tool or a property of scripts
+    const wchar_t* name = L""; // of a tool, or what scripts call it
     const char* hint = nullptr;
     bool always = false; // also without a model
 };
@@ -51,15 +51,15 @@ constexpr COMMAND commands[] = {
     {"_View", CHECKED, "P_arts", "F9", ShowParts},
     {"_View", CHECK, "C_onsole", "F4", ShowConsole},
 
-    {"_Display/_Draw As", CHOICE, "_Solid", "", DrawAs, V4E_RENDER_SOLID},
-    {"_Display/_Draw As", CHOICE, "Solid with _Edges", "e", DrawAs, V4E_RENDER_SOLIDWIREFRAME},
-    {"_Display/_Draw As", CHOICE, "Solid with _Outline", "", DrawAs, V4E_RENDER_SOLIDOUTLINE},
-    {"_Display/_Draw As", CHOICE, "_Transparent", "", DrawAs, V4E_RENDER_TRANSPARENT},
-    {"_Display/_Draw As", CHOICE, "_Wireframe", "", DrawAs, V4E_RENDER_WIREFRAME},
-    {"_Display/_Draw As", CHOICE, "_Hidden Lines", "", DrawAs, V4E_RENDER_HIDDENWIREFRAME},
-    {"_Display/_Draw As", CHOICE, "_Illustration", "", DrawAs, V4E_RENDER_ILLUSTRATION},
-    {"_Display/_Draw As", CHOICE, "Poi_nts", "", DrawAs, V4E_RENDER_VERTICES},
-    {"_Display/_Draw As", CHOICE, "_Boxes", "", DrawAs, V4E_RENDER_BOUNDINGBOX},
+    {"_Display/_Draw As", CHOICE, "_Solid", "", DrawAs, 0, L"solid"},
+    {"_Display/_Draw As", CHOICE, "Solid with _Edges", "e", DrawAs, 0, L"solid wireframe"},
+    {"_Display/_Draw As", CHOICE, "Solid with _Outline", "", DrawAs, 0, L"solid outline"},
+    {"_Display/_Draw As", CHOICE, "_Transparent", "", DrawAs, 0, L"transparent"},
+    {"_Display/_Draw As", CHOICE, "_Wireframe", "", DrawAs, 0, L"wireframe"},
+    {"_Display/_Draw As", CHOICE, "_Hidden Lines", "", DrawAs, 0, L"hidden wireframe"},
+    {"_Display/_Draw As", CHOICE, "_Illustration", "", DrawAs, 0, L"illustration"},
+    {"_Display/_Draw As", CHOICE, "Poi_nts", "", DrawAs, 0, L"vertices"},
+    {"_Display/_Draw As", CHOICE, "_Boxes", "", DrawAs, 0, L"bounding box"},
     {"_Display/_Lights", CHOICE, "_Usual", "", ChooseLights, V4E_LIGHTING_CAD},
     {"_Display/_Lights", CHOICE, "_Headlamp", "", ChooseLights, V4E_LIGHTING_HEADLAMP},
     {"_Display/_Lights", CHOICE, "From the _Model", "", ChooseLights, V4E_LIGHTING_FILE},

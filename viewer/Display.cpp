@@ -31,8 +31,7 @@ void SetColors(V4CRuntimeInstance* instance)
 
 void DrawAs(const COMMAND& command, bool)
 {
-    int mode = command.value;
-    model->SetNodeParam(model->GetSceneRoot(), V4E_NODE_RENDERMODE, &mode, true);
+    model->EvalJS((L"scene.renderMode = '" + std::wstring(command.name) + L"'").c_str());
     Redraw();
 }
 

@@ -534,6 +534,12 @@ TEST_F(Viewer, ChangesThePictureByItsCommands)
     Choose("_Section");
     Choose("_Axes");
     Choose("_Grid");
+
+    const std::vector<uint32_t> solid = Picture();
+    Evaluate("scene.renderMode = 'wireframe'"); // scripts can do the same
+    EXPECT_TRUE(Picture() != solid);
+    Choose("_Solid");
+    EXPECT_TRUE(Picture() == solid);
 }
 
 TEST_F(Viewer, HidesAndShowsParts)
