@@ -17,8 +17,10 @@
 #include "View/E3GCViewport.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cwchar>
+#include <span>
 
 namespace
 {
@@ -32,6 +34,26 @@ bool IsMeasurable(const e3_NODE& node)
 {
     return node.object && !(node.flags & e3_FLAG_AUXILIARY) &&
            (node.object->GetType() == e3_TYPE_MESH || node.object->IsTypeOf(e3_TYPE_MODIFIER));
+}
+
+// Of an edge to a ray.
+POINT3D NearestPlace(const V4CSnapGeometry& edge, const RAY3D& ray)
+{
+    const POINT3D line[] = {edge.mStart, edge.mEnd};
+    const std::span<const POINT3D> points =
+        edge.mPolyline.empty() ? std::span(line) : std::span(edge.mPolyline);
+    POINT3D nearest = points[0];
+    float least = INFINITY;
+    for (size_t i = 1; i < points.size(); ++i) {
+        POINT3D place;
+        float distance;
+        if (measure::ray_line_distance(&ray, points[i - 1], points[i], distance, &place) &&
+            distance < least) {
+            least = distance;
+            nearest = place;
+        }
+    }
+    return nearest;
 }
 
 } // namespace
@@ -61,41 +83,57 @@ void V4CZQSnapObserver::MouseEvent(long x, long y, unsigned long flags)
         mCurrentSnap->Draw(HINTS, graphics, mScene, true);
 }
 
-// The outline of a cross-section goes before everything else, then edges, whatever part they belong
-// to.
+// The outline of a cross-section goes before everything else, then the edge that is seen nearest to
+// the cursor, whatever part it belongs to.
 std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePointsOnly)
 {
-    if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(float(x), float(y)))
+    const POINT2D cursor = {float(x), float(y)};
+    if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(cursor.x, cursor.y))
         return onOutline;
     RAY3D ray;
     std::vector<e3_HITTESTITEM> hits;
     if (freePointsOnly) // they lie on what is seen under the cursor, if there is anything
-        hits = HitTest(x, y, 0, ray);
+        hits = HitTest(cursor, 0, ray);
     if (hits.empty())
-        hits = HitTest(x, y, mTolerance3D, ray);
+        hits = HitTest(cursor, mTolerance3D, ray);
     if (hits.empty())
         return nullptr;
     mHitNode = hits[0].node;
+    if (!IsMeasurable(*mHitNode)) // a measurement in front of all
+        return nullptr;
+    std::ranges::stable_sort(
+        hits, {}, [&](const e3_HITTESTITEM& hit) { return PixelsBetween(hit.point, cursor); });
 
-    std::unique_ptr<V4CSnap> point;
-    for (const e3_HITTESTITEM& hit : hits) {
-        if (!IsMeasurable(*hit.node) || IsHidden(hit))
-            continue;
-        const float tolerance =
+    const auto infer = [&](const e3_HITTESTITEM& hit, bool freePoint) {
+        const float reach =
             measure::screen_to_model_distance(float(mTolerance3D), hit.point, mScene);
-        std::unique_ptr<V4CSnap> snap =
-            V4CSnap::InferenceTest(&ray, tolerance, &hit, hit.node, this, freePointsOnly);
-        if (snap->mType != V4CSnap::kFreePoint || freePointsOnly)
-            return snap;
-        if (!point)
-            point = std::move(snap);
+        return V4CSnap::InferenceTest(&ray, reach, &hit, hit.node, this, freePoint);
+    };
+    const e3_HITTESTITEM* surface = nullptr;
+    std::unique_ptr<V4CSnap> found;
+    long nearest = LONG_MAX;
+    for (const e3_HITTESTITEM& hit : hits) {
+        if (PixelsBetween(hit.point, cursor) >= nearest || (surface && freePointsOnly))
+            break; // no edge of this part is nearer than the part
+        if (!IsMeasurable(*hit.node) || IsHidden(hit.point))
+            continue;
+        if (!surface)
+            surface = &hit;
+        std::unique_ptr<V4CSnap> snap = infer(hit, freePointsOnly);
+        if (!snap->mGeometry)
+            continue;
+        const POINT3D place = NearestPlace(*snap->mGeometry, ray);
+        const long pixels = PixelsBetween(place, cursor);
+        if (pixels < nearest && !IsHidden(place)) {
+            nearest = pixels;
+            found = std::move(snap);
+        }
     }
-    return point;
+    return found || !surface ? std::move(found) : infer(*surface, true);
 }
 
-// Those that the cursor is nearest to come first, and of equal ones the nearest to the eye. A
-// measurement in front of all stands alone.
-std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, int tolerance,
+// From near to far.
+std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(const POINT2D& place, int tolerance,
                                                        RAY3D& ray) const
 {
     const e3_PTR<e3_COLLECTION> collected = e3Take(e3_COLLECTION::Create(32, 16));
@@ -109,8 +147,8 @@ std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, int toler
         pick.flags |= e3_HIT_TOLERANCE;
     if (mMarkupSelectEnabled)
         pick.flags |= e3_HIT_SPRITES;
-    pick.x = float(x);
-    pick.y = float(y);
+    pick.x = place.x;
+    pick.y = place.y;
     pick.tolerance = float(tolerance);
     mScene->GetObjectFromPoint(&pick);
     ray = pick.ray;
@@ -120,39 +158,36 @@ std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(long x, long y, int toler
         if (IsAcceptable(*hit))
             hits.push_back(*hit);
     std::ranges::stable_sort(hits, {}, &e3_HITTESTITEM::depth);
-    if (!hits.empty() && !IsMeasurable(*hits[0].node))
-        return {hits[0]};
-    std::ranges::stable_sort(hits, {}, [&](const e3_HITTESTITEM& hit) {
-        POINT3D seen = hit.point;
-        mScene->activeViewport->lens->WorldToView(seen);
-        return std::lround(std::hypot(seen.x - pick.x, seen.y - pick.y));
-    });
     return hits;
 }
 
-// Whether another surface is seen at the place of a hit.
-bool V4CZQSnapObserver::IsHidden(const e3_HITTESTITEM& hit) const
+long V4CZQSnapObserver::PixelsBetween(POINT3D place, const POINT2D& cursor) const
+{
+    mScene->activeViewport->lens->WorldToView(place);
+    return std::lround(std::hypot(place.x - cursor.x, place.y - cursor.y));
+}
+
+// Whether a place of the model is cut away, or another surface is seen there.
+bool V4CZQSnapObserver::IsHidden(const POINT3D& place) const
 {
     constexpr double SAMEDEPTH = 1e-4;
-    POINT3D seen = hit.point;
+    if (mScene->clipPlaneNode && !mScene->ClipPointByClipPlane(place))
+        return true;
+    POINT3D seen = place;
     mScene->activeViewport->lens->WorldToView(seen);
-    e3_HITTEST pick;
-    pick.flags = e3_HIT_RENDERABLES;
-    pick.x = seen.x;
-    pick.y = seen.y;
-    if (!mScene->GetObjectFromPoint(&pick) || !IsAcceptable(pick.hit))
-        return false;
-    const double depth = (_point3d(hit.point) - pick.ray.origin).Length();
-    return pick.hit.depth < depth * (1 - SAMEDEPTH);
+    RAY3D ray;
+    const std::vector<e3_HITTESTITEM> hits = HitTest({seen.x, seen.y}, 0, ray);
+    const double depth = (_point3d(place) - ray.origin).Length() * (1 - SAMEDEPTH);
+    return std::ranges::any_of(hits, [&](const e3_HITTESTITEM& hit) {
+        return hit.depth < depth && IsMeasurable(*hit.node);
+    });
 }
 
 bool V4CZQSnapObserver::IsAcceptable(const e3_HITTESTITEM& hit) const
 {
-    if (mScene->clipPlaneNode &&
-        (hit.node == mScene->clipPlaneNode || !mScene->ClipPointByClipPlane(hit.point)))
-        return false;
     const V4CWqNode3* const scripted = V4CWqNode3::GetLiveObjectForNode(hit.node, mInstance);
-    return !(hit.node->flags & e3_FLAG_HIDDEN) && (!scripted || scripted->isHitEnabled());
+    return hit.node != mScene->clipPlaneNode && !(hit.node->flags & e3_FLAG_HIDDEN) &&
+           (!scripted || scripted->isHitEnabled());
 }
 
 void V4CZQSnapObserver::ToolEvent(const wchar_t* name)

@@ -27,9 +27,10 @@ public:
 private:
     std::unique_ptr<V4CSnap> FindSnap(long x, long y, bool freePointsOnly);
     std::unique_ptr<V4CSnap> HitTestXSection(float x, float y) const;
-    std::vector<e3_HITTESTITEM> HitTest(long x, long y, int tolerance, RAY3D& ray) const;
+    std::vector<e3_HITTESTITEM> HitTest(const POINT2D& place, int tolerance, RAY3D& ray) const;
     bool IsAcceptable(const e3_HITTESTITEM& hit) const;
-    bool IsHidden(const e3_HITTESTITEM& hit) const;
+    long PixelsBetween(POINT3D place, const POINT2D& cursor) const;
+    bool IsHidden(const POINT3D& place) const;
     void UpdatePreferences();
     void ClearHint();
 
