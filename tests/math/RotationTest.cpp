@@ -71,6 +71,7 @@ TEST(Quaternion, GoesFromOneToTheOtherWithExtraTurns)
     EXPECT_QUAT(QUAT(0, a, b, 3), a, 1e-6);
     EXPECT_QUAT(QUAT(0.3f, a, Qt_Scale(b, -1), 0), QUAT(0.3f, a, b, 0), 1e-6);
     EXPECT_QUAT(QUAT(0.3f, a, a, 2), a, 1e-7);
+    EXPECT_NEAR(QUAT(0.5f, a, QUAT(POINT3D(0, 0, 0.28f)), 0).Length(), 1, 1e-7); // close ones
 }
 
 TEST(Quaternion, ExchangesYAndZ)

@@ -293,4 +293,45 @@ TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
     }
 }
 
+TEST_F(MeshPick, FindsNoGapBetweenTriangles)
+{
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    std::mt19937 random(5);
+    const auto number = [&] { return random() / 4294967296.0; };
+    int missed = 0;
+    for (int i = 0; i < 1000; ++i) {
+        const double x = number(), y = i % 2 ? x : 1 - x; // one of the two is an edge
+        e3_HITTEST pick;
+        pick.ray.origin = {5 * number(), 5 * number(), 2 + number()};
+        pick.ray.direction = (_point3d(x, y, 1) - pick.ray.origin).Normalize();
+        missed += !Pick(*cube, pick, MATRIX3D()) || std::abs(pick.hit.point.z - 1) > 1e-5;
+    }
+    EXPECT_EQ(missed, 0);
+}
+
+// Floors above each other, of which the section takes the upper half.
+TEST_F(MeshPick, GoesThroughWhatIsCutAway)
+{
+    ASSERT_TRUE(scene->CreateClipPlane(0));
+    for (const uint32_t floors : {4, 40}) // few triangles are scanned, many are searched
+        for (const uint32_t flags : {0u, uint32_t(e3_HIT_TOLERANCE)}) {
+            std::vector<POINT3D> points;
+            FACES faces;
+            for (uint32_t i = 0; i < floors; ++i) {
+                for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}})
+                    points.emplace_back(x, y, i);
+                faces.push_back({4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 3});
+            }
+            MATRIX3D place;
+            place.Offset(POINT3D(0, 0, floors / 2 - 0.5f));
+            scene->clipPlaneNode->SetMatrix(&place, false);
+            e3_HITTEST pick;
+            pick.flags = flags;
+            pick.tolerance = 0.1f;
+            pick.ray = {{0.3, 0.6, 50}, {0, 0, -1}};
+            ASSERT_TRUE(Pick(*MakeMesh(scene.get(), points, faces), pick, MATRIX3D()));
+            EXPECT_EQ(pick.hit.point.z, floors / 2 - 1);
+        }
+}
+
 } // namespace

@@ -319,10 +319,16 @@ TEST_F(MouseTargets, LayTheSectionOnAFace)
     view->SetCrossSection(section);
     host->ToolEvent(L"_alignToFace", V4E_BUTTON_TOOL);
     host.Run("runtime.addEventHandler(new MouseEventHandler)");
-    for (const int y : {70, 80}) // one of them lies in the half that shows
+    const auto lies = [&] {
+        view->GetCrossSection(section);
+        return section.position[1];
+    };
+    for (const int y : {70, 80}) { // one of them lies in the half that shows
+        host->MouseEvent(100, y, V4E_MOUSE_MOVE);
         host->MouseEvent(100, y, V4E_MOUSE_DOWN);
-    view->GetCrossSection(section);
-    EXPECT_NEAR(section.position[1], -0.5, 0.01);
+        host->MouseEvent(100, y, V4E_MOUSE_UP);
+    }
+    EXPECT_NEAR(lies(), -0.5, 0.01);
 }
 
 TEST_F(MouseTargets, LeadToTheCanvasAndItsBackground)

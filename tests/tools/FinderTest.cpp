@@ -181,6 +181,47 @@ TEST_F(Finders, TellSidesFromRoundedCorners)
         }
 }
 
+// The ring is narrower than the cursor reaches, and its rims have edges of other lengths.
+TEST_F(Finders, CatchTheNearerRimOfANarrowRing)
+{
+    constexpr uint32_t SIDES = 16; // of the hole
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t i = 0; i < SIDES; ++i) {
+        const double turns = (i + (i * 7 % 5) * 0.12) / SIDES;
+        const double after = (i + 1 + ((i + 1) % SIDES * 7 % 5) * 0.12) / SIDES;
+        points.insert(points.end(), {OnCircle(1.2, turns, 0), OnCircle(2, turns, 0),
+                                     OnCircle(2, (turns + after) / 2, 0)});
+        const uint32_t a = 3 * i, b = 3 * ((i + 1) % SIDES);
+        faces.insert(faces.end(), {{a, a + 1, b + 1}, {a, b + 1, b}, {a + 1, a + 2, b + 1}});
+    }
+    Show(MakeMesh(scene, points, faces));
+    for (int i = 0; i < 40; ++i)
+        for (const auto& [at, radius] : {std::pair(1.27, 1.2), {1.93, 2}}) {
+            const auto snap = Snap(OnCircle(at, i / 40.0, 0), POINT3D(0, 0, -1), 1);
+            ASSERT_EQ(Describe(snap.get()), "circle") << i;
+            EXPECT_NEAR(snap->mGeometry->mRadius, radius, 1e-3) << i;
+        }
+}
+
+TEST_F(Finders, TellArcsFromEdgesThatHardlyBend)
+{
+    for (const auto& [height, found] : {std::pair(0.3f, "circle"), {0.003f, "edge"}}) {
+        std::vector<POINT3D> points;
+        FACES faces;
+        const auto bend = [height = height](float x) { return height * (1 - x * x / 25); };
+        for (uint32_t i = 0; i <= 8; ++i) {
+            const float x = i * 1.25f - 5;
+            points.insert(points.end(), {{x, bend(x), 0}, {x, bend(x) + 2, 0}});
+            if (i)
+                faces.push_back({2 * i - 2, 2 * i, 2 * i + 1, 2 * i - 1});
+        }
+        Show(MakeMesh(scene, points, faces));
+        const auto snap = Snap(POINT3D(0.7f, bend(0.7f) + 0.03f, 0), POINT3D(0, 0, -1));
+        EXPECT_EQ(Describe(snap.get()), found);
+    }
+}
+
 TEST_F(Finders, MeasureNodesAsTheyAreShown)
 {
     MATRIX3D turned;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "GCore.h"
+#include "MakeMesh.h"
 #include "MeasuringView.h"
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CMeasureMarkup.h"
@@ -133,6 +134,27 @@ TEST_F(MeasureMarkup, ReadsRightFromBothSides)
     LookFrom(1);
     EXPECT_EQ(markup.builds.size(), 4u);
     EXPECT_TRUE(sees(false));
+}
+
+// The middle of the room is behind the eye.
+TEST_F(MeasureMarkup, ReadsRightInsideARoom)
+{
+    const e3_PTR<TOBJ3D> room = MakeCube(scene);
+    MATRIX3D place;
+    place.SetScale(POINT3D(200, 200, 200));
+    place.MoveTo({-100, -100, -5});
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(room);
+    node->SetMatrix(&place, false);
+    scene->PostProcess(nullptr);
+    V4CCameraInfo camera;
+    context->GetCamera(camera);
+    camera.projection = V4E_PERSPECTIVE;
+    camera.fieldOfView = 1;
+    context->SetCamera(camera);
+    state.mMarkups.push_back(std::make_unique<TestMarkup>(&state, 10, V4E_EDIT_INPLANE));
+    state.RepaintMarkupProcessing();
+    EXPECT_EQ(static_cast<TestMarkup&>(*state.mMarkups[0]).builds, std::vector<bool>{false});
 }
 
 TEST_F(MeasureMarkup, IsHitAtItsTextWhereItIsPainted)

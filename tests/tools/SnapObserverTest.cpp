@@ -142,6 +142,75 @@ TEST_F(SnapView, SeesThroughWhatCannotBeHit)
     EXPECT_EQ(Observer().GetHitNode(), behind);
 }
 
+// What is seen at the cursor, or nearest to it, counts, whichever part was loaded first. The plane
+// of a section hides nothing.
+TEST_F(SnapView, MeasuresTheEdgeThatIsSeenNearestToTheCursor)
+{
+    struct Slab {
+        float left, front, right, back, leftHeight, rightHeight;
+    };
+    const struct {
+        const char* name;
+        Slab slabs[2];
+        POINT3D at;
+        float length;
+    } cases[] = {
+        {"a higher part beside", {{-4, -3, 0, 3, 0, 0}, {0.6f, -2, 3, 2, 3, 3}}, {0, 0.1f, 0}, 6},
+        {"a lath under a board",
+         {{-4, -3, 0, 3, 4, 0}, {-4, -2, -0.2f, 2, 3.9f, 0.1f}},
+         {0.2f, 0.3f, 0},
+         6},
+        {"a step on a floor", {{-4, -4, 1, 4, 0, 0}, {-3, -2, 0.2f, 2, 1, 1}}, {0.4f, 0, 0}, 4},
+        {"an edge that a lid hides",
+         {{-4, -4, 0, 4, 0, 0}, {-0.3f, -2, 3, 2, 1, 1}},
+         {-0.4f, 0, 0},
+         4},
+    };
+    for (const auto& [name, slabs, at, length] : cases)
+        for (const int order : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << name << ' ' << order);
+            e3_NODE* nodes[2];
+            for (const int i : {order % 2, 1 - order % 2}) {
+                const auto& [left, front, right, back, leftHeight, rightHeight] = slabs[i];
+                nodes[i] = Add(MakeMesh(scene,
+                                        {{left, front, leftHeight},
+                                         {right, front, rightHeight},
+                                         {right, back, rightHeight},
+                                         {left, back, leftHeight}},
+                                        {{0, 1, 2, 3}}));
+            }
+            if (order < 2)
+                (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+            else
+                MeasureBelow(6);
+            const V4CSnap* const edge = PointAt(at);
+            ASSERT_TRUE(edge && edge->mGeometry);
+            const V4CSnapGeometry& line = *edge->mGeometry;
+            EXPECT_NEAR((line.mEnd - line.mStart).Length(), length, 1e-5);
+            scene->DoneClipPlane();
+            for (e3_NODE* const node : nodes)
+                node->parent->RemoveChild(node);
+        }
+}
+
+TEST_F(SnapView, FindsFreePointsOnWhatIsUnderTheCursor)
+{
+    for (const bool isPostFirst : {false, true}) {
+        if (isPostFirst)
+            Add(MakeCylinder(scene, 1, Evenly(12)), 2);
+        Add(MakePlate(scene, 0.1f, 8));
+        if (!isPostFirst)
+            Add(MakeCylinder(scene, 1, Evenly(12)), 2);
+        (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+        const V4CSnap* const point =
+            PointAt(POINT3D(1.2f, 0, 1), V4E_MOUSE_MOVE | V4E_MOUSE_CONTROL);
+        ASSERT_TRUE(point);
+        EXPECT_NEAR(point->GetSnapPoint().z, 1, 1e-5);
+        while (scene->lastChild->object && scene->lastChild->object->GetType() == e3_TYPE_MESH)
+            scene->RemoveChild(scene->lastChild);
+    }
+}
+
 // Each setting is a word of its own. What the host doesn't know stays.
 TEST_F(SnapView, TakesTheSettingsOfTheHost)
 {
