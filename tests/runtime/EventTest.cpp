@@ -318,17 +318,19 @@ TEST_F(MouseTargets, LayTheSectionOnAFace)
     section.planeVisible = false;
     view->SetCrossSection(section);
     host->ToolEvent(L"_alignToFace", V4E_BUTTON_TOOL);
-    host.Run("runtime.addEventHandler(new MouseEventHandler)");
-    const auto lies = [&] {
+    host.Run("h = new MouseEventHandler; h.reportAllTargets = true; runtime.addEventHandler(h)");
+    e3_NODE* const behind = cube->CreateChild(0, nullptr, nullptr);
+    behind->SetObject(cube->object);
+    MATRIX3D place;
+    place.MoveTo({0, 3, 0});
+    behind->SetMatrix(&place, false);
+    const std::pair<unsigned long, double> CASES[] = {
+        {V4E_MOUSE_MOVE, 0}, {V4E_MOUSE_DOWN, -0.5}, {V4E_MOUSE_UP, -0.5}};
+    for (const auto& [flags, expected] : CASES) {
+        host->MouseEvent(100, 80, flags); // in the half that shows
         view->GetCrossSection(section);
-        return section.position[1];
-    };
-    for (const int y : {70, 80}) { // one of them lies in the half that shows
-        host->MouseEvent(100, y, V4E_MOUSE_MOVE);
-        host->MouseEvent(100, y, V4E_MOUSE_DOWN);
-        host->MouseEvent(100, y, V4E_MOUSE_UP);
+        EXPECT_NEAR(section.position[1], expected, 0.01);
     }
-    EXPECT_NEAR(lies(), -0.5, 0.01);
 }
 
 TEST_F(MouseTargets, LeadToTheCanvasAndItsBackground)
