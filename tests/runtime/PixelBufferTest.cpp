@@ -7,6 +7,7 @@
 #include "GCore.h"
 #include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
+#include "TestControl.h"
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
@@ -81,6 +82,19 @@ TEST_P(PixelBuffer, NeedsNoWindowToBeRendered)
     std::vector<uint32_t> pixels(100, UNTOUCHED);
     Fill({10, 10, 40, pixels.data()});
     EXPECT_EQ(pixels[55], IsCaptured() ? UNTOUCHED : RED);
+}
+
+TEST_P(PixelBuffer, ShowsWhatMovesWhereItIsNow)
+{
+    TSCENE3D* const scene =
+        static_cast<V4CTeruInstance*>(host.instance)->GetRenderContext()->GetScene();
+    const e3_PTR<TestControl> move(new TestControl);
+    move->AddRef();
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    ASSERT_TRUE(node->AddController(move));
+    std::vector<uint32_t> pixels(100);
+    Fill({10, 10, 40, pixels.data()});
+    EXPECT_EQ(move->animated, IsCaptured() ? nullptr : node);
 }
 
 } // namespace

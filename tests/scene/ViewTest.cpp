@@ -129,6 +129,26 @@ TEST_F(View, ZoomsToWhatCounts)
     }
 }
 
+// Its square is larger than the model.
+TEST_F(View, LeavesOutTheSectionWhenItZooms)
+{
+    e3_ZOOM request;
+    request.flags = e3_ZOOM_VISIBLE | e3_ZOOM_NOVIEW;
+    request.node = scene.get();
+    double distances[2];
+    for (double& distance : distances) {
+        ASSERT_TRUE(scene->Zoom(nullptr, &request));
+        Refresh();
+        distance = (eye - target).Length();
+        ASSERT_TRUE(scene->CreateClipPlane(0));
+    }
+    EXPECT_NEAR(distances[0], distances[1], 1e-3);
+    request.node = scene->clipPlaneNode;
+    ASSERT_TRUE(scene->Zoom(nullptr, &request));
+    Refresh();
+    EXPECT_GT((eye - target).Length(), distances[0]);
+}
+
 TEST_F(View, MovesAsAPersonDrags)
 {
     const double distance = (eye - target).Length();
