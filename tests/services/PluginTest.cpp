@@ -361,6 +361,7 @@ TEST(Properties, HaveNamesThatAPersonCanRead)
         const wchar_t* name;
     } cases[] = {
         {99, L"Transform"},
+        {e3_PARAM_LIGHTMULTIPLIER, L"Multiplier"},
         {12345, L"Unknown"},
         {16384 + 3 * 256 + 4, L"Reflection map X offset"},
         {16384 + 12 * 256 + 7, L"[12] map percentage"},

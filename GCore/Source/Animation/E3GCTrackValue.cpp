@@ -5,15 +5,11 @@
 #include "Animation/E3GCMorph.h"
 #include "Animation/E3GCParamControl.h"
 #include "Animation/E3GCSpline.h"
-#include "Animation/E3GCSubd.h"
 #include "common/Saturate.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCWorkers.h"
-#include "Graph/E3GCBone.h"
-#include "Graph/E3GCCamera.h"
-#include "Graph/E3GCLight.h"
-#include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCProperty.h"
 #include "Mesh/E3GCMesh.h"
 
 #include <algorithm>
@@ -26,90 +22,17 @@ namespace
 
 // --- Parameters
 
-// The parameters that may move. Ids and value types come from files, and an object reads and writes
-// what the id says: so a key must be of the right type, and texts, handles and pointers stay out.
-struct ANIMATABLE {
-    e3_TYPE object;
-    int id;
-    uint32_t type; // PARAMKEY
-};
+constexpr int CUSTOMNUMBERS[] = {e3_PARAM_LODLEVEL, e3_PARAM_CALLERS1, e3_PARAM_CALLERS2};
 
-constexpr ANIMATABLE ANIMATABLES[] = {
-    {e3_TYPE_NODE, e3_PARAM_VISIBLE, PARAMKEY_INT},
-    {e3_TYPE_NODE, e3_PARAM_WIRECOLOR, PARAMKEY_POINT},
-    {e3_TYPE_NODE, e3_PARAM_OPACITY, PARAMKEY_FLOAT},
-    {e3_TYPE_NODE, e3_PARAM_RENDERMODE, PARAMKEY_INT},
-    {e3_TYPE_NODE, e3_PARAM_ROLL, PARAMKEY_FLOAT},
+constexpr e3_VALUETYPE KEYTYPES[] = {e3_VALUE_POINT3D, e3_VALUE_INT, e3_VALUE_FLOAT}; // PARAMKEY
 
-    {e3_TYPE_MATERIAL, e3_PARAM_AMBIENT, PARAMKEY_POINT},
-    {e3_TYPE_MATERIAL, e3_PARAM_DIFFUSE, PARAMKEY_POINT},
-    {e3_TYPE_MATERIAL, e3_PARAM_SPECULAR, PARAMKEY_POINT},
-    {e3_TYPE_MATERIAL, e3_PARAM_EMISSIVE, PARAMKEY_POINT},
-    {e3_TYPE_MATERIAL, e3_PARAM_MATERIALOPACITY, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_SHADINGMODEL, PARAMKEY_INT},
-    {e3_TYPE_MATERIAL, e3_PARAM_ANGLE211, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_REFLECTION, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_TEXTUREALPHA, PARAMKEY_INT},
-    {e3_TYPE_MATERIAL, e3_PARAM_SPECULARSTRENGTH, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_GLOSSINESS, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_PHONG, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE222, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE226, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE228, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE229, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE230, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE231, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_USE233, PARAMKEY_INT},
-    {e3_TYPE_MATERIAL, e3_PARAM_VALUE233, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_MAP0USCALE, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_MAP0VSCALE, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_MAP0UOFFSET, PARAMKEY_FLOAT},
-    {e3_TYPE_MATERIAL, e3_PARAM_MAP0VOFFSET, PARAMKEY_FLOAT},
-
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTCOLOR, PARAMKEY_POINT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTMULTIPLIER, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTINNERRANGE, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTOUTERRANGE, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTOUTERCONE, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTINNERCONE, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTTYPE, PARAMKEY_INT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTATTENUATION, PARAMKEY_INT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTA, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTB, PARAMKEY_FLOAT},
-    {e3_TYPE_LIGHT, e3_PARAM_LIGHTC, PARAMKEY_FLOAT},
-
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAFOV, PARAMKEY_FLOAT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAZOOM, PARAMKEY_FLOAT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAPERSPECTIVE, PARAMKEY_INT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAORIGIN, PARAMKEY_POINT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERATARGET, PARAMKEY_POINT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAUP, PARAMKEY_POINT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERANEARCLIP, PARAMKEY_FLOAT},
-    {e3_TYPE_CAMERA, e3_PARAM_CAMERAFARCLIP, PARAMKEY_FLOAT},
-
-    {e3_TYPE_MODIFIER, e3_PARAM_SUBDLEVEL, PARAMKEY_INT},
-
-    {e3_TYPE_BONE, e3_PARAM_BONERADIUS1, PARAMKEY_FLOAT},
-    {e3_TYPE_BONE, e3_PARAM_BONERADIUS2, PARAMKEY_FLOAT},
-    {e3_TYPE_BONE, e3_PARAM_BONESTRENGTH, PARAMKEY_FLOAT},
-    {e3_TYPE_BONE, e3_PARAM_BONEFALLOFF, PARAMKEY_FLOAT},
-};
-
-// The level in a level of detail, and two that callers animate for themselves.
-constexpr int CUSTOMNUMBERS[] = {e3_PARAM_LODLEVEL, 110, 111};
-
+// Ids and value types come from files, and an object reads and writes what the id says: so a key
+// must be of the right type, and texts, handles and pointers stay out.
 bool IsAnimatable(e3_GENERIC* object, int id, uint32_t type)
 {
-    const bool isMaterial = object->IsTypeOf(e3_TYPE_MATERIAL);
-    if (isMaterial && id >= e3_PARAM_MAP && id <= e3_PARAM_MAPEND) {
-        const int part = (id - e3_PARAM_MAP) % e3_PARAM_MAPSTEP;
-        return type == PARAMKEY_FLOAT && part >= MAPPARAM_USCALE && part <= MAPPARAM_AMOUNT;
-    }
     if (id >= e3_PARAM_CUSTOM || std::ranges::count(CUSTOMNUMBERS, id))
         return true; // these are kept with their types
-    return std::ranges::any_of(ANIMATABLES, [&](const ANIMATABLE& row) {
-        return row.id == id && row.type == type && object->IsTypeOf(row.object);
-    });
+    return type < std::size(KEYTYPES) && e3FindParameter(id, object).keys == KEYTYPES[type];
 }
 
 int IntBetween(int from, int to, float blend)

@@ -28,6 +28,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCParam.h"
 #include "Graph/E3GCPointer.h"
+#include "Graph/E3GCProperty.h"
 #include "Images/E3GCPicture.h"
 #include "Images/E3GCSprite.h"
 #include "Mesh/E3GCMesh.h"
@@ -90,38 +91,6 @@ constexpr DESCRIPTION DESCRIPTIONS[] = {
     {"e3_skin", L"Skin Modifier"},  {"e3_subd", L"SubD Modifier"},
 };
 
-// What animation and editors call properties: the numbers of language texts.
-struct PROPNAME {
-    int property;
-    int text;
-};
-
-constexpr int CUSTOMPROP1 = 110, CUSTOMPROP2 = 111; // values without a meaning of their own
-
-constexpr PROPNAME PROPNAMES[] = {
-    {e3_PARAM_ROLL, 701},
-    {e3_PARAM_CAMERAFOV, 702},
-    {e3_PARAM_LIGHTCOLOR, 703},
-    {e3_PARAM_LIGHTMULTIPLIER, 704},
-    {e3_PARAM_LIGHTINNERRANGE, 705},
-    {e3_PARAM_LIGHTOUTERRANGE, 706},
-    {e3_PARAM_LIGHTOUTERCONE, 707},
-    {e3_PARAM_LIGHTINNERCONE, 708},
-    {e3_PARAM_OPACITY, 709},
-    {e3_PARAM_AMBIENT, 710},
-    {e3_PARAM_DIFFUSE, 711},
-    {e3_PARAM_SPECULAR, 712},
-    {e3_PARAM_EMISSIVE, 713},
-    {e3_PARAM_VALUE226, 714}, // the refraction index
-    {e3_PARAM_REFLECTION, 715},
-    {e3_PARAM_PHONG, 716},
-    {e3_PARAM_GLOSSINESS, 718},
-    {e3_PARAM_SPECULARSTRENGTH, 719},
-    {e3_PARAM_LOCALMATRIX, 720},
-    {e3_PARAM_LODLEVEL, 721},
-    {CUSTOMPROP1, 722},
-    {CUSTOMPROP2, 723},
-};
 constexpr int UNKNOWNPROP = 700;
 
 // Properties of texture maps are made by e3MapParam; these are the texts of its items.
@@ -301,10 +270,8 @@ int e3_GAPI::GetPropNameW(int property, wchar_t* buffer, int size)
         return 0;
     *buffer = 0;
     if (property < e3_PARAM_MAP) {
-        const auto* const known =
-            std::find_if(std::begin(PROPNAMES), std::end(PROPNAMES),
-                         [&](const PROPNAME& name) { return name.property == property; });
-        strcpynW(buffer, Lstr(known == std::end(PROPNAMES) ? UNKNOWNPROP : known->text), size);
+        const int name = e3FindParameter(property, nullptr).name;
+        strcpynW(buffer, Lstr(name ? name : UNKNOWNPROP), size);
         return static_cast<int>(wcslen(buffer));
     }
     const int map = (property - e3_PARAM_MAP) / 256;

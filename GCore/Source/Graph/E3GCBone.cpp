@@ -106,6 +106,8 @@ bool TBONE3D::IsTypeOf(e3_TYPE type) { return type == e3_TYPE_BONE || e3_BONE::I
 
 const char* TBONE3D::GetNamePrefix() { return "bone"; }
 
+e3_PARAMETER TBONE3D::FindParameter(int id) { return PROPERTIES.Describe(id); }
+
 e3_WORD TBONE3D::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
     const bool hasRadii = boneFlags & BONE_FLAG_RADII;

@@ -62,6 +62,7 @@ public:
     bool GetBoundingBox(BOX3D* box, const MATRIX3D* matrix, e3_CONTEXT* context) override;
     bool Flip(uint32_t flags) override;
 
+    static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
     void RenderInfluence(e3_VIEWPORT* viewport, const MATRIX3D* matrix); // a capsule per radius
 
     POINT3D head;

@@ -36,7 +36,7 @@ constexpr e3_PROPERTY<CAMERA3D> ROWS[] = {
     {e3_PARAM_CAMERAUP, &CAMERA3D::up, 0x1001, {0, 1, 0}},
     {e3_PARAM_CAMERAFARCLIP, &CAMERA3D::farClip, 0x1002, -1},
     {e3_PARAM_CAMERANEARCLIP, &CAMERA3D::nearClip, 0x1002, -1},
-    {e3_PARAM_CAMERAFOV, &CAMERA3D::fov, 0x1006, 0.7853982f, e3_PROPERTY_ALWAYSSAVED},
+    {{e3_PARAM_CAMERAFOV, 702}, &CAMERA3D::fov, 0x1006, 0.7853982f, e3_PROPERTY_ALWAYSSAVED},
     {e3_PARAM_CAMERAZOOM, &CAMERA3D::zoom, 0x1005, 1, e3_PROPERTY_ALWAYSSAVED},
     {0, &CAMERA3D::binding, 0x1004, CAMERA_BINDING_MIN},
     {0, &CAMERA3D::aspect, 0, 1},
@@ -85,6 +85,8 @@ void CAMERA3D::MakeDefault()
     fov = 0.7853982f;
     binding = CAMERA_BINDING_MIN;
 }
+
+e3_PARAMETER CAMERA3D::FindParameter(int id) { return PROPERTIES.Describe(id); }
 
 e3_WORD CAMERA3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {

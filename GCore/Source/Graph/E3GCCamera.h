@@ -115,6 +115,7 @@ public:
     void GetWorldToView(const _point3d& eye, const _point3d& look, const _point3d& top,
                         MATRIX3D* matrix) override;
 
+    static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
     virtual void CopyFrom(CAMERA3D* source); // all but name, texts, controllers and target node
     virtual bool GetCameraPoints(const MATRIX3D* matrix, _point3d& eye, _point3d& look,
                                  _point3d& top);

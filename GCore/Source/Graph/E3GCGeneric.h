@@ -12,6 +12,7 @@
 
 class e3_BASECONTROL;
 class e3_MAINRANGE;
+struct e3_PARAMETER;
 enum e3_PROPERTIES : int;
 class e3_SCENE;
 class TSCENE3D;
@@ -25,6 +26,8 @@ enum : int {
     e3_PARAM_FLAGS = 80,
     e3_PARAM_GUID = 105,        // custom: the object's identity for scripts
     e3_PARAM_LODLEVEL = 106,    // custom: the level of a child of a level of detail
+    e3_PARAM_CALLERS1 = 110,    // custom: two without a meaning of their own
+    e3_PARAM_CALLERS2 = 111,
     e3_PARAM_SPRITELINE1 = 112, // custom: texts that a sprite draws below its label
     e3_PARAM_SPRITELINE2 = 113,
     e3_PARAM_SHOWHIDDEN = 223,    // flag e3_FLAG_ALWAYSSHOWHIDDEN

@@ -23,7 +23,7 @@ enum : uint16_t {
 
 // In the order in which they are stored.
 constexpr e3_PROPERTY<LIGHT3D> ROWS[] = {
-    {e3_PARAM_LIGHTCOLOR, &LIGHT3D::color, 0x1001, 1},
+    {{e3_PARAM_LIGHTCOLOR, 703}, &LIGHT3D::color, 0x1001, 1},
     {e3_PARAM_LIGHTTYPE, &LIGHT3D::type, 0x1002, LIGHT_POINT},
     {e3_PARAM_LIGHTATTENUATION, &LIGHT3D::attenuation, 0x1003, LIGHT_ATTENUATION_NONE},
     {e3_PARAM_LIGHTA, &LIGHT3D::a, 0x1003},
@@ -31,11 +31,11 @@ constexpr e3_PROPERTY<LIGHT3D> ROWS[] = {
     {e3_PARAM_LIGHTC, &LIGHT3D::c, 0x1003},
     {0, &LIGHT3D::position, 0x1004},
     {0, &LIGHT3D::direction, 0x1005, {0, 0, -1}},
-    {e3_PARAM_LIGHTMULTIPLIER, &LIGHT3D::multiplier, 0x1006, 1},
-    {e3_PARAM_LIGHTINNERRANGE, &LIGHT3D::innerRange, 0x1007},
-    {e3_PARAM_LIGHTOUTERRANGE, &LIGHT3D::outerRange, 0x1008},
-    {e3_PARAM_LIGHTOUTERCONE, &LIGHT3D::outerCone, 0x1009},
-    {e3_PARAM_LIGHTINNERCONE, &LIGHT3D::innerCone, 0x100A},
+    {{e3_PARAM_LIGHTMULTIPLIER, 704}, &LIGHT3D::multiplier, 0x1006, 1},
+    {{e3_PARAM_LIGHTINNERRANGE, 705}, &LIGHT3D::innerRange, 0x1007},
+    {{e3_PARAM_LIGHTOUTERRANGE, 706}, &LIGHT3D::outerRange, 0x1008},
+    {{e3_PARAM_LIGHTOUTERCONE, 707}, &LIGHT3D::outerCone, 0x1009},
+    {{e3_PARAM_LIGHTINNERCONE, 708}, &LIGHT3D::innerCone, 0x100A},
 };
 constexpr e3_PROPERTYTABLE<LIGHT3D> PROPERTIES(ROWS);
 
@@ -75,6 +75,8 @@ bool LIGHT3D::IsTypeOf(e3_TYPE kind) { return kind == e3_TYPE_LIGHT || e3_OBJECT
 const char* LIGHT3D::GetNamePrefix() { return "light"; }
 
 bool LIGHT3D::SetScene(e3_SCENE* owner) { return !owner || e3_OBJECT::SetScene(owner); }
+
+e3_PARAMETER LIGHT3D::FindParameter(int id) { return PROPERTIES.Describe(id); }
 
 e3_WORD LIGHT3D::SetParam(int id, e3_WORD value, e3_VALUETYPE valueType)
 {

@@ -73,6 +73,7 @@ public:
     e3_NODE* GetTargetNode() override;
     void GetWorldToView(e3_NODE* node, MATRIX3D* matrix) override;
 
+    static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
     void CopyFrom(LIGHT3D* source); // all but name, texts, flags and controllers
 
     // The icon: 0 bulb, 1 arrow, 2 lamp, 3 disc and cone. Its matrix keeps its size on the screen.

@@ -212,6 +212,7 @@ public:
     bool SetShaderEx(e3_SHADER* newShader) override;
     bool IsDefault() override;
 
+    static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
     void SetDefault(); // keeps the maps' names, pictures and flags
     void DuplicateFrom(const MATERIAL3D* source);
 

@@ -109,6 +109,8 @@ std::wstring CheckFileName(std::wstring name)
 
 } // namespace
 
+e3_PARAMETER MATERIAL3D::FindParameter(int id) { return MATERIALTABLE.Describe(id); }
+
 e3_WORD MATERIAL3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
     const e3_PTR<MATERIAL3D> self = e3Share(this);

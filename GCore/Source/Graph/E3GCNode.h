@@ -67,6 +67,7 @@ class e3_NODE : public e3_GENERIC
 public:
     explicit e3_NODE(e3_SCENE* owner);
     static e3_NODE* Create(e3_SCENE* owner); // null when memory runs out
+    static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
 
     void DeleteThis() override;
     const char* GetInterfaceName() override;

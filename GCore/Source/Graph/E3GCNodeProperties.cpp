@@ -30,12 +30,14 @@ constexpr uint32_t WHITE = 0xFFFFFF;
 // How a node looks, in the order in which it is stored.
 constexpr e3_PROPERTY<e3_NODE> ROWS[] = {
     {e3_PARAM_WIRECOLOR, &e3_NODE::wireColor, 0x1006, WHITE},
-    {e3_PARAM_OPACITY, &e3_NODE::opacity, 0x1007, 1},
+    {{e3_PARAM_OPACITY, 709}, &e3_NODE::opacity, 0x1007, 1},
     {0, &e3_NODE::drawBias, 0x1008, 0, e3_PROPERTY_LONG | e3_PROPERTY_NOTCOPIED},
 };
 constexpr e3_PROPERTYTABLE<e3_NODE> PROPERTIES(ROWS);
 
 } // namespace
+
+e3_PARAMETER e3_NODE::FindParameter(int id) { return PROPERTIES.Describe(id); }
 
 e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {

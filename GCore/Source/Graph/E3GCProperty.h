@@ -1,9 +1,9 @@
 // The properties of an engine class, each written once: a row of the class's table names the
 // numbered parameter, the member, how it is stored and what it may be. Setting, reading, saving,
-// loading, copying and comparing all go by the table. To add a property, add its member and its
-// row:
+// loading, copying, comparing and moving by keys all go by the table. To add a property, add its
+// member and its row:
 //
-//     {e3_PARAM_LIGHTMULTIPLIER, &LIGHT3D::multiplier, 0x1006, 1},
+//     {{e3_PARAM_LIGHTMULTIPLIER, 704}, &LIGHT3D::multiplier, 0x1006, 1},
 #pragma once
 
 #include "Foundation/E3GCStream.h"
@@ -15,12 +15,14 @@
 #include <span>
 #include <variant>
 
+class e3_GENERIC;
+
 enum e3_PROPERTYTRAIT : uint32_t {
     e3_PROPERTY_PLAIN = 0,
     e3_PROPERTY_ALWAYSSAVED = 0x1, // even with its default value
     e3_PROPERTY_NOTCOMPARED = 0x2, // objects that differ in it are equal all the same
     e3_PROPERTY_NOTCOPIED = 0x4,
-    e3_PROPERTY_QUIET = 0x8,  // nobody is told when it changes
+    e3_PROPERTY_QUIET = 0x8, // nobody is told when it changes
     e3_PROPERTY_LONG = 0x10, // an int that has 32 bits in files, not 16
 };
 
@@ -37,10 +39,26 @@ struct e3_DEFAULT {
     float x, y, z;
 };
 
+// A numbered parameter as keys and people know it.
+struct e3_PARAMETER {
+    constexpr e3_PARAMETER(int id, int name = 0, e3_VALUETYPE keys = e3_VALUE_ANY)
+        : id(id), name(name), keys(keys)
+    {
+    }
+
+    int id;
+    int name;          // text of the language file; 0: it has none
+    e3_VALUETYPE keys; // the type of the keys that move it; e3_VALUE_ANY: none do
+};
+
+// As the object has it, or for null the class that has such a parameter; number 0 when there is
+// none.
+e3_PARAMETER e3FindParameter(int id, e3_GENERIC* object);
+
 template<class Owner> struct e3_PROPERTY {
     static constexpr float ANY = std::numeric_limits<float>::infinity();
 
-    int id; // of the numbered parameter; 0: it has none
+    e3_PARAMETER parameter; // 0: it has none. Its keys follow from the member
     // An int or uint32_t parameter travels as the word itself, the others behind a pointer. In
     // files an int has 16 bits and a uint32_t 32.
     std::variant<float Owner::*, POINT2D Owner::*, POINT3D Owner::*, int Owner::*,
@@ -63,8 +81,17 @@ public:
     const ROW* Find(int id) const
     {
         const auto row =
-            std::find_if(rows.begin(), rows.end(), [id](const ROW& row) { return row.id == id; });
+            std::ranges::find(rows, id, [](const ROW& row) { return row.parameter.id; });
         return id && row != rows.end() ? &*row : nullptr;
+    }
+
+    e3_PARAMETER Describe(int id) const
+    {
+        const ROW* const row = Find(id);
+        if (!row)
+            return 0;
+        return {id, row->parameter.name,
+                std::visit([](auto member) { return KeysOf(member); }, row->member)};
     }
 
     // With the words of SetParam and GetParam. Set answers whether the value is another one now.
@@ -143,6 +170,11 @@ public:
     }
 
 private:
+    static e3_VALUETYPE KeysOf(float Owner::*) { return e3_VALUE_FLOAT; }
+    static e3_VALUETYPE KeysOf(POINT3D Owner::*) { return e3_VALUE_POINT3D; }
+    static e3_VALUETYPE KeysOf(int Owner::*) { return e3_VALUE_INT; }
+    template<class Value> static e3_VALUETYPE KeysOf(Value Owner::*) { return e3_VALUE_ANY; }
+
     template<class Value> static void TakeWord(Value& value, e3_WORD word)
     {
         value = *reinterpret_cast<const Value*>(word);
