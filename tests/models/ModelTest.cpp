@@ -261,10 +261,128 @@ TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
     }
 }
 
-TEST_F(ModelTest, RoughSurfacesHaveNoHighlights)
+// --- Materials
+
+class MaterialTest : public ModelTest
 {
-    ASSERT_TRUE(Load(MODELS + "glTF2/BoxTextured-glTF/BoxTextured.gltf"));
-    EXPECT_EQ(static_cast<MATERIAL3D*>(scene->materials->At(1))->specularStrength, 0);
+protected:
+    // The first one that the model brings.
+    const MATERIAL3D& Read(const std::string& file)
+    {
+        scene.reset(new TSCENE3D(nullptr));
+        EXPECT_TRUE(Load(file)) << file;
+        const int last = scene->materials->count - 1;
+        auto* const material = static_cast<MATERIAL3D*>(scene->materials->At(std::min(last, 1)));
+        material->Update(0);
+        return *material;
+    }
+    const MATERIAL3D& Read(const char* name, const std::string& content)
+    {
+        folder.Write(name, content);
+        return Read(folder.File(name));
+    }
+
+    TempFolder folder;
+};
+
+TEST_F(MaterialTest, ShinesAsItsFormatMeans)
+{
+    struct CASE {
+        const char* file;
+        float exponent, strength;
+    };
+    const CASE cases[] = {
+        {"X3D/ComputerKeyboard.x3d", 0.2f * 128, 1},
+        {"Collada/Cinema4D.dae", 0.5f * 128, 1},
+        {"Collada/teapots.DAE", 2, 1},
+        {"Collada/ConcavePolygon.dae", 10, 1}, // Blinn's
+        {"FBX/phong_cube.fbx", 10, 0.5f},
+        {"Collada/sphere.dae", 10, 0}, // matt, from here on
+        {"3DS/cube_with_diffuse_texture.3DS", 0, 0},
+        {"glTF2/BoxTextured-glTF/BoxTextured.gltf", 0, 0},
+    };
+    for (const CASE& expected : cases) {
+        const MATERIAL3D& material = Read(MODELS + expected.file);
+        EXPECT_FLOAT_EQ(material.specularStrength, expected.strength) << expected.file;
+        if (expected.strength > 0) {
+            EXPECT_NEAR(material.phong, expected.exponent, 0.01f) << expected.file;
+        }
+    }
+}
+
+TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
+{
+    const std::string ply =
+        "ply\nformat ascii 1.0\nelement vertex 3\nproperty float x\nproperty float y\n"
+        "property float z\n";
+    const std::string face = "element face 1\nproperty list uchar int vertex_indices\nend_header\n";
+    const std::pair<const char*, std::string> files[] = {
+        {"a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"},
+        {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
+        {"a.ply", ply + face + "0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
+        {"a.stl", "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\n"
+                  "vertex 0 1 0\nendloop\nendfacet\nendsolid\n"},
+    };
+    for (const auto& [name, content] : files) {
+        const MATERIAL3D& material = Read(name, content);
+        EXPECT_EQ(material.diffuse, scene->defaultMaterial->diffuse) << name;
+        EXPECT_EQ(material.ambient, scene->defaultMaterial->ambient) << name;
+        EXPECT_EQ(material.specularStrength, scene->defaultMaterial->specularStrength) << name;
+    }
+    // Colours of corners shall be seen as they are.
+    const std::string red = " 255 0 0\n";
+    EXPECT_EQ(Read("a.ply", ply +
+                                "property uchar red\nproperty uchar green\n"
+                                "property uchar blue\n" +
+                                face + "0 0 0" + red + "1 0 0" + red + "0 1 0" + red + "3 0 1 2\n")
+                  .diffuse,
+              POINT3D(1, 1, 1));
+    // A file may have a grey material that is called as Assimp's own.
+    folder.Write("a.mtl", "newmtl DefaultMaterial\nKd 0.6 0.6 0.6\n");
+    EXPECT_EQ(Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl DefaultMaterial\n"
+                            "f 1 2 3\n")
+                  .diffuse,
+              POINT3D(0.6f, 0.6f, 0.6f));
+}
+
+// Numbers count light there, the colour tints its picture, and alpha only counts when it is asked
+// for. This picture lies by the second texture coordinates.
+TEST_F(MaterialTest, OfGltfLooksAsTheFormatMeans)
+{
+    const auto read = [&](const char* mode) -> const MATERIAL3D& {
+        // A triangle; its corners have the texture coordinates (0, 0), then (1, 0).
+        return Read(
+            "a.gltf",
+            R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],
+            "buffers":[{"byteLength":84,"uri":"data:;base64,)"
+            "AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
+            R"(AACAPwAAAAAAAIA/AAAAAAAAgD8AAAAA"}],"bufferViews":[{"buffer":0,"byteLength":84}],
+            "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3",
+                          "min":[0,0,0],"max":[1,1,0]},
+                {"bufferView":0,"byteOffset":36,"componentType":5126,"count":3,"type":"VEC2"},
+                {"bufferView":0,"byteOffset":60,"componentType":5126,"count":3,"type":"VEC2"}],
+            "meshes":[{"primitives":[{"material":0,
+                "attributes":{"POSITION":0,"TEXCOORD_0":1,"TEXCOORD_1":2}}]}],
+            "images":[{"uri":"data:image/png;base64,)"
+            "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVQI12Ng+M9QDwADgQF/"
+            "X8lZcwAAAABJRU5E"
+            R"(rkJggg=="}],"textures":[{"source":0}],"materials":[{)" +
+                std::string(mode) +
+                R"("pbrMetallicRoughness":{"baseColorTexture":{"index":0,"texCoord":1},
+                "baseColorFactor":[0.5,0.1,1,0.2]}}]})");
+    };
+    const MATERIAL3D& blended = read(R"("alphaMode":"BLEND",)");
+    EXPECT_FLOAT_EQ(blended.opacity, 0.2f);
+    const MATERIAL3D& opaque = read("");
+    EXPECT_FALSE(opaque.transparent);
+    EXPECT_LT((opaque.litDiffuse * 255 - POINT3D(188, 89, 255)).Length(), 1);
+    EXPECT_EQ(GetMeshes().at(0)->texpoints[0].x, 1);
+}
+
+TEST_F(ModelTest, FacesOf3dsFilesStayFlat)
+{
+    ASSERT_TRUE(Load(MODELS + "3DS/cube_with_diffuse_texture.3DS"));
+    EXPECT_EQ(GetMeshes().at(0)->normalcount, 0u) << "those of Assimp are smooth";
 }
 
 TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)

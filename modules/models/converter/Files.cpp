@@ -64,3 +64,8 @@ std::string ModelFiles::Find(std::string name) const
             return found;
     return {};
 }
+
+bool ModelFiles::Mentions(std::string_view text) const
+{
+    return memmem(bytes.data(), bytes.size(), text.data(), text.size());
+}

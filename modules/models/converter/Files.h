@@ -7,6 +7,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 
 class ModelFiles final : public Assimp::IOSystem
 {
@@ -21,6 +22,8 @@ public:
 
     // The path of a file that the model names; empty when there is none.
     std::string Find(std::string name) const;
+
+    bool Mentions(std::string_view text) const; // in the model itself
 
 private:
     std::string model;

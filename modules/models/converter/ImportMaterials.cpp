@@ -85,19 +85,15 @@ std::string GetAlphaMode(const aiMaterial& material)
 
 constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
 
-// Whether Assimp made it for faces that have none. Its grey differs from format to format.
-bool IsMadeUp(const aiMaterial& material, std::string_view type)
+// Whether Assimp made it for faces that have none. The file knows nothing of its name then.
+bool IsMadeUp(const aiMaterial& material, const ModelFiles& files, std::string_view type)
 {
-    constexpr float GREYS[] = {0.3f, 0.6f, 0.8f, 0.9f, 1};
+    constexpr std::string_view NAMES[] = {AI_DEFAULT_MATERIAL_NAME, "%%%DEFAULT",
+                                          "LWODefaultSurface"};
     aiString name;
-    aiColor3D diffuse;
-    material.Get(AI_MATKEY_NAME, name);
-    const bool isNamedSo = Text(name) == AI_DEFAULT_MATERIAL_NAME || Text(name) == "%%%DEFAULT" ||
-                           (!name.length && (type == "off" || type == "ply"));
-    return isNamedSo && material.Get(AI_MATKEY_COLOR_DIFFUSE, diffuse) == aiReturn_SUCCESS &&
-           diffuse.r == diffuse.g && diffuse.g == diffuse.b &&
-           std::ranges::find(GREYS, float(diffuse.r)) != std::end(GREYS) &&
-           !material.GetTextureCount(aiTextureType_DIFFUSE);
+    if (material.Get(AI_MATKEY_NAME, name) != aiReturn_SUCCESS || !name.length)
+        return type == "off" || type == "ply";
+    return std::ranges::find(NAMES, Text(name)) != std::end(NAMES) && !files.Mentions(Text(name));
 }
 
 // In its place: the look of the scene's own material, but white under the colours of corners.
@@ -180,8 +176,8 @@ void IMPORTER::ImportMaterials(MODEL& model) const
         aiString name;
         if (material->Get(AI_MATKEY_NAME, name) == aiReturn_SUCCESS)
             result.name = Keep(std::string(name.C_Str()));
-        result.values = Keep(IsMadeUp(*material, type) ? GetPlainValues(hasColors(material))
-                                                       : ImportValues(*material, type));
+        result.values = Keep(IsMadeUp(*material, files, type) ? GetPlainValues(hasColors(material))
+                                                              : ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
         result.isOpaque = GetAlphaMode(*material) == "OPAQUE";
 
