@@ -379,6 +379,19 @@ TEST_F(MaterialTest, OfGltfLooksAsTheFormatMeans)
     EXPECT_EQ(GetMeshes().at(0)->texpoints[0].x, 1);
 }
 
+TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
+{
+    std::filesystem::create_directory(folder.File("Textures"));
+    std::filesystem::copy(MODELS + "glTF2/BoxTexcoords-glTF/texture.png",
+                          folder.File("Textures/Wood.png"));
+    for (const char* const name : {"C:\\work\\textures\\wood.png", "/textures/Wood.png"}) {
+        folder.Write("a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
+        const MATERIAL3D& material =
+            Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n");
+        EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << name;
+    }
+}
+
 TEST_F(ModelTest, FacesOf3dsFilesStayFlat)
 {
     ASSERT_TRUE(Load(MODELS + "3DS/cube_with_diffuse_texture.3DS"));

@@ -12,20 +12,27 @@ namespace fs = std::filesystem;
 namespace
 {
 
-bool IsFile(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::is_regular_file(path, ignored);
-}
-
-fs::path FindIgnoringCase(const fs::path& folder, const std::string& name)
+fs::path FindIgnoringCase(const fs::path& folder, const fs::path& name)
 {
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error))
-        if (!strcasecmp(entry->path().filename().c_str(), name.c_str()) && IsFile(entry->path()))
+        if (!strcasecmp(entry->path().filename().c_str(), name.c_str()))
             return entry->path();
     return {};
+}
+
+// Empty when there is no such file.
+fs::path Follow(fs::path folder, const fs::path& way)
+{
+    std::error_code ignored;
+    for (const fs::path& part : way) {
+        const fs::path written = folder / part; // an absolute way begins anew
+        folder = fs::exists(written, ignored) ? written : FindIgnoringCase(folder, part);
+        if (folder.empty())
+            return {};
+    }
+    return fs::is_regular_file(folder, ignored) ? folder : fs::path();
 }
 
 } // namespace
@@ -53,15 +60,13 @@ std::string ModelFiles::Find(std::string name) const
     if (folder.empty() || name.empty())
         return {};
     std::ranges::replace(name, '\\', '/');
-    const fs::path written = fs::path(folder) / name; // an absolute name stays as it is
-    const fs::path beside = fs::path(folder) / written.filename();
-    for (const fs::path& path : {written, beside})
-        if (IsFile(path))
-            return path;
-    for (const fs::path& path : {written, beside})
-        if (const fs::path found = FindIgnoringCase(path.parent_path(), path.filename());
-            !found.empty())
+    // The model may come from another machine, so the end of the way is tried as well.
+    size_t start = 0;
+    do {
+        if (const fs::path found = Follow(folder, name.substr(start)); !found.empty())
             return found;
+        start = name.find('/', start) + 1;
+    } while (start);
     return {};
 }
 
