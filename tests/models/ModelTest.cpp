@@ -294,9 +294,9 @@ TEST_F(MaterialTest, ShinesAsItsFormatMeans)
     const CASE cases[] = {
         {"X3D/ComputerKeyboard.x3d", 0.2f * 128, 1},
         {"Collada/Cinema4D.dae", 0.5f * 128, 1},
-        {"Collada/teapots.DAE", 2, 1},
+        {"Collada/teapots.DAE", 4 * 2, 1},     // Phong's own formula
         {"Collada/ConcavePolygon.dae", 10, 1}, // Blinn's
-        {"FBX/phong_cube.fbx", 10, 0.5f},
+        {"FBX/phong_cube.fbx", 4 * 10, 0.5f},
         {"Collada/sphere.dae", 10, 0}, // matt, from here on
         {"3DS/cube_with_diffuse_texture.3DS", 0, 0},
         {"glTF2/BoxTextured-glTF/BoxTextured.gltf", 0, 0},

@@ -149,7 +149,7 @@ aiMatrix4x4 GetWorldMatrix(const aiNode* node)
 
 // --- Materials
 
-aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool withMaps)
+aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, const FORMAT& format)
 {
     auto* const material = new aiMaterial;
     const aiString name{std::string(from.name)};
@@ -161,9 +161,14 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, bool wit
                 material->AddProperty(&color, 1, key.name, key.type, key.index);
             }
         for (const MATERIALKEY& key : NUMBERKEYS)
-            if (key.parameter == value.parameter)
-                material->AddProperty(&value.value.x, 1, key.name, key.type, key.index);
+            if (key.parameter == value.parameter) {
+                float number = value.value.x;
+                if (key.parameter == e3_PARAM_PHONG && format.ending == "dae")
+                    number = std::max(number / PHONGFACTOR, 1.01f); // 1 and less mean other things
+                material->AddProperty(&number, 1, key.name, key.type, key.index);
+            }
     }
+    const bool withMaps = format.hasManyMaterials || model.materials.size() == 1;
     for (const MODELMAP& map : withMaps ? from.maps : std::span<const MODELMAP>()) {
         const auto* const key =
             std::ranges::find(TEXTUREKEYS, map.map, [](const auto& each) { return each.map; });
@@ -204,8 +209,7 @@ public:
         scene->mRootNode = nodes[0];
         std::vector<aiMaterial*> materials;
         for (const MODELMATERIAL& material : model.materials)
-            materials.push_back(MakeMaterial(
-                model, material, format.hasManyMaterials || model.materials.size() == 1));
+            materials.push_back(MakeMaterial(model, material, format));
         Give(meshes, scene->mMeshes, scene->mNumMeshes);
         Give(materials, scene->mMaterials, scene->mNumMaterials);
         Give(cameras, scene->mCameras, scene->mNumCameras);

@@ -107,6 +107,19 @@ std::vector<MODELVALUE> GetPlainValues(bool hasColors)
 
 bool IsCollada(std::string_view type) { return type == "dae" || type == "zae"; }
 
+// Of the highlight, as our formula takes it.
+float GetExponent(const aiMaterial& material, std::string_view type)
+{
+    float exponent = 0;
+    int mode = aiShadingMode_Blinn;
+    material.Get(AI_MATKEY_SHININESS, exponent);
+    material.Get(AI_MATKEY_SHADING_MODEL, mode);
+    if (exponent <= 1 && (IsCollada(type) || type == "x3d"))
+        return 128 * exponent; // it counts from 0 to 1
+    const bool isPhong = mode == aiShadingMode_Phong && (IsCollada(type) || type == "fbx");
+    return isPhong ? PHONGFACTOR * exponent : exponent;
+}
+
 // How strong the highlights are, where the file doesn't say so itself.
 std::optional<float> GetStrength(const aiMaterial& material, std::string_view type)
 {
@@ -143,8 +156,8 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
             if (isSwapped || GetAlphaMode(material) == "OPAQUE")
                 number = 1;
         }
-        if (key.parameter == e3_PARAM_PHONG && number <= 1 && (IsCollada(type) || type == "x3d"))
-            number *= 128; // it counts from 0 to 1
+        if (key.parameter == e3_PARAM_PHONG)
+            number = GetExponent(material, type);
         values.push_back({key.parameter, {number, 0, 0}});
     }
     if (const auto strength = GetStrength(material, type))

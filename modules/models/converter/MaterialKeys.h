@@ -26,6 +26,10 @@ constexpr MATERIALKEY NUMBERKEYS[] = {
     {AI_MATKEY_REFRACTI, e3_PARAM_VALUE226},
 };
 
+// Phong's own formula takes the angle to the mirrored ray, which is twice that of ours, to the half
+// vector. So its exponents are smaller.
+constexpr float PHONGFACTOR = 4;
+
 // The first texture of each kind. Of rows with one map the first counts.
 constexpr struct {
     aiTextureType type;
