@@ -45,6 +45,7 @@ struct SURFACE {
     uint32_t pattern = 0; // dashes a line
     TEXTUREMAP colorMap;
     TEXTUREMAP opacityMap;   // where it is black, or transparent if it can be, nothing is
+    TEXTUREMAP glowMap;      // of the emissive colour; it lies as the colour's map, if there is one
     MATERIALVALUES material; // of a mesh: lights fall on it
 
     static bool HasSameLook(const SURFACE& a, const SURFACE& b);

@@ -275,6 +275,7 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
             continue;
         surface.colorMap = GetMap(material->maps[MAP_DIFFUSE]);
         surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
+        surface.glowMap = GetMap(material->maps[MAP_EMISSION]);
     }
     raster.AddMesh(std::move(copy), place, raster.AddSurfaces(std::move(surfaces)), spec.first,
                    std::min(spec.count, mesh->tricount - spec.first));

@@ -79,7 +79,8 @@ void SHADER::Use(int number)
         return parts * corner->scale;
     };
     spread(color(a), color(b), color(c), base, toRight, toDown);
-    isMapped = surface->colorMap.texture || surface->opacityMap.texture || surface->pattern;
+    isMapped = surface->colorMap.texture || surface->opacityMap.texture ||
+               surface->glowMap.texture || surface->pattern;
     if (!isMapped)
         return;
     FLOAT4 places[3];
@@ -95,7 +96,8 @@ void SHADER::Use(int number)
 
 FLOAT4 SHADER::PlacesOf(const VERTEX& corner) const
 {
-    const auto &m = surface->colorMap.matrix, &n = surface->opacityMap.matrix;
+    const auto& m = (surface->colorMap.texture ? surface->colorMap : surface->glowMap).matrix;
+    const auto& n = surface->opacityMap.matrix;
     return FLOAT4{m[0][0], m[0][1], n[0][0], n[0][1]} * corner.u +
            FLOAT4{m[1][0], m[1][1], n[1][0], n[1][1]} * corner.v +
            FLOAT4{m[2][0], m[2][1], n[2][0], n[2][1]};
@@ -115,6 +117,11 @@ FLOAT4 SHADER::At(float x, float y) const
     const float cubed = distance * distance * distance;
     if (surface->colorMap.texture)
         color *= surface->colorMap.At(at[0], at[1], colorDensity * cubed);
+    if (const TEXTUREMAP& map = surface->glowMap; map.texture) {
+        const POINT3D& glow = surface->material.emissive;
+        color += map.At(at[0], at[1], colorDensity * cubed) * FLOAT4{glow.x, glow.y, glow.z} * 255;
+        color = _mm_min_ps(color, _mm_set1_ps(255));
+    }
     if (const TEXTUREMAP& map = surface->opacityMap; map.texture) {
         const FLOAT4 part = map.At(at[2], at[3], opacityDensity * cubed);
         color[3] *= map.texture->HasAlpha() ? part[3] : (part[0] + part[1] + part[2]) / 3;

@@ -191,11 +191,12 @@ void MATERIAL3D::Update(uint32_t updateFlags)
     litDiffuse =
         diffuseMap.picture && !(diffuseMap.flags & MAPFLAG_MODULATE) ? POINT3D(1, 1, 1) : diffuse;
     packedDiffuse = Byte(diffuse.x) | Byte(diffuse.y) << 8 | Byte(diffuse.z) << 16;
-    litBase = emissive;
+    // Where a surface glows only its picture knows, which drivers add themselves.
+    const MATERIALMAP& glow = maps[MAP_EMISSION];
+    litBase = glow.picture || glow.fileName.Length() ? POINT3D() : emissive;
     if (scene)
-        litBase =
-            Limited(Product(ambient, scene->ambientLight) +
-                    Product(ambient, scene->constantAmbient) + emissive + scene->constantLight);
+        litBase = Limited(litBase + Product(ambient, scene->ambientLight) +
+                          Product(ambient, scene->constantAmbient) + scene->constantLight);
     glossiness = std::clamp(glossiness, 0.0f, 1.0f);
     phong = static_cast<float>(std::max(GlossinessToPhong(glossiness), 0.0));
     litSpecular = specular * specularStrength;

@@ -35,9 +35,14 @@ constexpr struct {
     aiTextureType type;
     int map;
 } TEXTUREKEYS[] = {
-    {aiTextureType_DIFFUSE, MAP_DIFFUSE},       {aiTextureType_BASE_COLOR, MAP_DIFFUSE},
-    {aiTextureType_HEIGHT, MAP_BUMP},           {aiTextureType_OPACITY, MAP_OPACITY},
-    {aiTextureType_REFLECTION, MAP_REFLECTION}, {aiTextureType_SPECULAR, MAP_SPECULAR},
-    {aiTextureType_AMBIENT, MAP_AMBIENT},       {aiTextureType_EMISSIVE, MAP_EMISSION},
+    {aiTextureType_DIFFUSE, MAP_DIFFUSE},
+    {aiTextureType_BASE_COLOR, MAP_DIFFUSE},
+    {aiTextureType_HEIGHT, MAP_BUMP},
+    {aiTextureType_OPACITY, MAP_OPACITY},
+    {aiTextureType_REFLECTION, MAP_REFLECTION},
+    {aiTextureType_SPECULAR, MAP_SPECULAR},
+    {aiTextureType_AMBIENT, MAP_AMBIENT},
+    {aiTextureType_EMISSIVE, MAP_EMISSION},
+    {aiTextureType_EMISSION_COLOR, MAP_EMISSION},
     {aiTextureType_SHININESS, MAP_GLOSSINESS},
 };
