@@ -246,6 +246,34 @@ TEST_F(SoftwareRenderer, LaysPicturesTheRightWay)
     EXPECT_EQ(Pixel(60, 30) & 0xFFFFFF, WHITE);
 }
 
+TEST_F(SoftwareRenderer, GlowsWhereThePictureSaysSo)
+{
+    const e3_PTR<TPicture> picture(new TPicture(32, 32, 0));
+    for (int i = 0; i < 32 * 32; ++i)
+        picture->_SetPixel(i % 32, i / 32, i % 32 < 16 ? 0 : WHITE);
+    MATERIAL3D* const material = AddBoard();
+    material->emissive = {1, 0, 0.5f};
+    scene->ReplaceTexture2(material, picture.get(), MAP_EMISSION);
+    Render();
+    EXPECT_EQ(Pixel(60, 60) & 0xFFFFFF, 0u);
+    EXPECT_EQ(Pixel(140, 60) & 0xFFFFFF, 0x8000FFu);
+}
+
+TEST_F(SoftwareRenderer, CornersColourTheirSurface)
+{
+    AddBoard();
+    auto* const board = static_cast<TOBJ3D*>(scene->lastChild->object.get());
+    board->CreateCPoints(4, false);
+    for (int i = 0; i < 4; ++i) // red on the left, green on the right
+        board->colorpoints[i] = {i < 2 ? 1.f : 0.f, i < 2 ? 0.f : 1.f, 0};
+    board->CreateDefCFaces();
+    Render();
+    for (const int part : {10, 50, 90}) {
+        EXPECT_NEAR(Pixel(50 + part, 60) & 0xFF, 255 * (100 - part) / 100, 3);
+        EXPECT_NEAR(Pixel(50 + part, 60) >> 8 & 0xFF, 255 * part / 100, 3);
+    }
+}
+
 TEST_F(SoftwareRenderer, CutsHolesWithAnOpacityMap)
 {
     MATERIAL3D* const material = AddBoard();
