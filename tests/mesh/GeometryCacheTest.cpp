@@ -5,6 +5,7 @@
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
+#include "TestObject.h"
 #include "TestScene.h"
 #include "TestView.h"
 
@@ -197,6 +198,21 @@ TEST_F(GeometryCache, TellsWhatChangedSinceTheLastView)
     world.m[3][0] = 1;
     cube->CheckMatrixCache(&viewport, &world);
     EXPECT_FALSE(cube->cacheflags & e3_CACHE_TRIANGLENORMALS);
+}
+
+// It tells all nodes that show the mesh, so the time would grow with the square of their number.
+TEST_F(GeometryCache, OfPartsThatShareAMeshIsFlushedOnce)
+{
+    struct SHARED : TestObject {
+        bool FlushGeometryCache(uint32_t) override { return ++flushes; }
+        int flushes = 0;
+    };
+    const e3_PTR<SHARED> shared(new SHARED);
+    for (int i = 0; i < 3; ++i)
+        scene->CreateChild(0, nullptr, nullptr)->SetObject(shared.get());
+    shared->flushes = 0;
+    scene->FlushGeometryCache(e3_CACHE_ONLIGHT);
+    EXPECT_EQ(shared->flushes, 1);
 }
 
 TEST_F(GeometryCache, FindsOutlines)

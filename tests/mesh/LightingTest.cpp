@@ -2,8 +2,11 @@
 
 #include <cmath>
 
+#include "MakeMesh.h"
 #include "RunningEngine.h"
+#include "TestDriver.h"
 #include "TestScene.h"
+#include "TestView.h"
 
 using testing::ElementsAre;
 
@@ -165,6 +168,45 @@ TEST_F(Lighting, AddsHighlightsToTheBaseColour)
     RColor color{{250, 10, 0}, {1, 2, 3}};
     spec_LimitColor({0.1f, 0.1f, 0.1f}, &color);
     EXPECT_THAT(color.shown, ElementsAre(255, 35, 25));
+}
+
+// The driver lights surfaces. Edges and points get their colours here, while the mesh stays in the
+// space of its node.
+TEST_F(Lighting, OfEdgesFollowsTheHeadlampAndTheirNode)
+{
+    const e3_PTR<TestDriver> driver(new TestDriver);
+    driver->caps[DRIVER_CAPS_TRANSFORM] = 1;
+    TestViewport viewport;
+    viewport.driver = scene->driver = driver.get();
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    cube->material = material.get();
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(cube.get());
+    node->renderMode = RENDER_MODE_SHADED_WIREFRAME;
+    LIGHTCACHE& lamp = AddLight(LIGHT_INFINITE, {0, 0, 1});
+    scene->lightCache->Insert(&lamp);
+    scene->sceneFlags |= SCENE_FLAG_HEADLIGHT;
+
+    MATRIX3D upright, turned;
+    turned.SetRotate(POINT3D(0, 1, 0));
+    turned.Scale(POINT3D(1, 1, 3));
+    const std::pair<POINT3D, MATRIX3D*> cases[] = {
+        {{0, 0, 1}, &upright}, {{0, 0.6f, -0.8f}, &upright}, {{0, 0.6f, -0.8f}, &turned}};
+    for (const auto& [toEye, world] : cases) {
+        lamp.toLight = toEye;
+        viewport.testLens.key.widthF += 1; // another view
+        RENDER_SPEC2 spec;
+        ASSERT_EQ(cube->PreRender(&viewport, node, world, spec, nullptr), 1);
+        for (uint32_t i = 0; i < cube->tricount; ++i) {
+            POINT3D corners[3], across;
+            for (int k = 0; k < 3; ++k)
+                corners[k] = world->PointTransform(cube->points[cube->GetTriPoint(i, k)]);
+            CalcFaceNormal(&corners[0], &corners[1], &corners[2], &across);
+            EXPECT_NEAR(cube->facetcolors[i].base[0], 255 * std::max(Dot(across, toEye), 0.f), 2);
+        }
+    }
+    scene->lightCache->DeleteAll();
+    viewport.driver = scene->driver = nullptr;
 }
 
 } // namespace
