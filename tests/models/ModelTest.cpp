@@ -392,10 +392,13 @@ TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
     }
 }
 
-TEST_F(ModelTest, FacesOf3dsFilesStayFlat)
+TEST_F(ModelTest, LeavesOutWhatItsProgramDoesNotShow)
 {
     ASSERT_TRUE(Load(MODELS + "3DS/cube_with_diffuse_texture.3DS"));
-    EXPECT_EQ(GetMeshes().at(0)->normalcount, 0u) << "those of Assimp are smooth";
+    EXPECT_EQ(GetMeshes().at(0)->normalcount, 0u) << "Assimp makes smooth ones for its flat faces";
+    scene.reset(new TSCENE3D(nullptr));
+    ASSERT_TRUE(Load(MODELS + "BLEND/BlenderDefault_250.blend"));
+    EXPECT_EQ(GetMeshes().at(0)->colorcount, 0u) << "its black corners";
 }
 
 TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)

@@ -136,6 +136,9 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     if (!scene || !scene->mRootNode)
         return nullptr;
     PutUsedCoordinatesFirst(*scene);
+    if (TypeOf(name) == "blend") // which shows colours of corners only on demand
+        for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
+            std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     return HasLargeFaces(*scene) ? importer.ApplyPostProcessing(aiProcess_Triangulate) : scene;
 }
 
