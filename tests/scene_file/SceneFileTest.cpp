@@ -204,6 +204,54 @@ TEST_F(SavedScene, BringsOnlyItsModelIntoAnotherScene)
     }
 }
 
+// Both are animated, in clips of one name and in another one.
+TEST_F(SavedScene, GoesOnInTheUnitLightAndClipsOfAnotherScene)
+{
+    const auto getPlace = [](e3_NODE* node) {
+        MATRIX3D place;
+        node->GetWorldMatrix(&place, 0);
+        return place.PointTransform(POINT3D());
+    };
+    const auto make = [&](float unit, float distance, const wchar_t* otherClip) {
+        e3_PTR<TSCENE3D> scene = MakeModel();
+        scene->unitScale = unit;
+        scene->constantAmbient = POINT3D(unit, 0, 0);
+        for (const wchar_t* const name : {L"both", otherClip}) {
+            e3_MAINRANGE* const clip = scene->AddRange(name);
+            auto* const control =
+                static_cast<e3_CONTROL*>(scene->firstChild->AddController(e3_PROP_TRANSFORM));
+            control->ActivateRange(control->AddRange(clip));
+            for (const float time : {0.f, distance}) {
+                const POINT3D place(name == otherClip ? -time : time, 0, 0);
+                static_cast<e3_POSITIONKEY*>(control->AddPositionKey(time, nullptr))
+                    ->SetPosition(&place);
+            }
+            clip->end = distance;
+        }
+        scene->ActivateRange(scene->GetRange(L"both"));
+        return scene;
+    };
+    const e3_PTR<TSCENE3D> saved = make(1, 4, L"its"), scene = make(0.01f, 2, L"own");
+    saved->ActivateRange(saved->GetRange(L"its"));
+    std::vector<uint8_t> file = Save(saved);
+    for (const uint32_t merges : {0u, uint32_t(LOF_MERGE)}) {
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(file.data(), static_cast<uint32_t>(file.size())));
+        e3_NODE* const loaded = scene->LoadObjectEx(stream, &context, merges, &IID_FT_SCENE);
+        ASSERT_TRUE(loaded && loaded->firstChild);
+        EXPECT_EQ(scene->unitScale, 0.01f);
+        EXPECT_EQ(scene->constantAmbient, POINT3D(0.01f, 0, 0));
+        EXPECT_EQ(scene->ranges->count, 3);
+        EXPECT_EQ(scene->GetRange(L"both")->end, 4);
+        for (const float time : {0.f, 1.f, 3.f}) {
+            scene->SetTime(time, 1);
+            EXPECT_NEAR(getPlace(loaded->firstChild).x, 100 * time, 1e-3f);
+            EXPECT_NEAR(getPlace(scene->firstChild).x, std::min(time, 2.f), 1e-3f);
+        }
+    }
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
 TEST_F(SavedScene, LeavesNothingInASceneWhenItIsStopped)
 {
     class StoppedStream : public E3_MEMSTREAM

@@ -843,7 +843,6 @@ public:
     // --- Files. What comes in is what joins nodeList, except nodes that the engine makes for
     // itself.
     e3_NODE* GetFirstLoaded(uint32_t after); // a listNumber
-    e3_NODE* GroupLoaded(uint32_t after);    // below one new node
 
     // Save asks the context's setting "viewports" whether the look and the views go along.
     E3RESULT SaveAll(e3_STREAM* stream, e3_CONTEXT* context, bool withViews);

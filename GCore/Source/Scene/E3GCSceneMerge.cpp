@@ -343,13 +343,28 @@ void RemoveControllers(e3_GENERIC* element)
     }
 }
 
-// Answers the first node that came in, or the group's, in *loaded.
+// Puts what came in below one new node. The engine's own nodes stay where it looks for them.
+e3_NODE* Group(TSCENE3D* scene, uint32_t lastNumber)
+{
+    std::vector<e3_NODE*> top;
+    for (e3_NODE* node = scene->firstChild; node; node = node->next)
+        if (node->listNumber > lastNumber && !(node->flags & e3_FLAG_AUXILIARY))
+            top.push_back(node);
+    e3_NODE* const group = scene->CreateChild(0, nullptr, nullptr);
+    for (size_t i = 0; group && i < top.size(); ++i)
+        top[i]->SetParent(group);
+    return group;
+}
+
+// Answers the first node that came in, or the group's, in *loaded. What was there keeps its light
+// and its unit, and what came in keeps its size.
 E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFlags,
              e3_CONTEXT* context, e3_NODE** loaded)
 {
     constexpr uint32_t GROUPS = LOF_GROUP1 | LOF_GROUP2;
     const bool wasEmpty = !scene->GetFirstLoaded(0);
     const POINT3D ambient = scene->constantAmbient, light = scene->constantLight;
+    const float unit = scene->unitScale;
     std::optional<CONTENT> content;
     if (loadFlags & LOF_MERGE)
         content.emplace(scene, bool(loadFlags & LOF_NEWDEFAULTMATERIAL));
@@ -357,10 +372,13 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
     const int materialCount = scene->materials->count;
 
     const E3RESULT result = Import(scene, stream, type, loadFlags, context);
-    if (!wasEmpty) { // what was there keeps its light
+    if (!wasEmpty) {
         scene->constantAmbient = ambient;
         scene->constantLight = light;
     }
+    const float scale = unit > 0 ? scene->unitScale / unit : 1;
+    if (unit > 0)
+        scene->unitScale = unit;
     if (result <= 0)
         return result;
     *loaded = scene->GetFirstLoaded(lastNumber);
@@ -371,10 +389,16 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
         for (int i = materialCount; i < scene->materials->count; ++i)
             RemoveControllers(static_cast<MATERIAL3D*>(scene->materials->At(i)));
     }
-    if (*loaded && loadFlags & LOF_GROUP2 &&
-        (loadFlags & LOF_GROUP1 || scene->GetFirstLoaded((*loaded)->listNumber)) &&
-        !(*loaded = scene->GroupLoaded(lastNumber)))
-        return E3_OUTOFMEMORY;
+    const bool needsGroup =
+        *loaded && loadFlags & LOF_GROUP2 &&
+        (loadFlags & LOF_GROUP1 || scene->GetFirstLoaded((*loaded)->listNumber));
+    if (*loaded && (needsGroup || scale != 1)) {
+        if (!(*loaded = Group(scene, lastNumber)))
+            return E3_OUTOFMEMORY;
+        MATRIX3D matrix; // the keys below it stay right
+        matrix.SetScale({scale, scale, scale});
+        (*loaded)->SetMatrix(&matrix, false);
+    }
     if (content && loadFlags & LOF_SHAREMATERIALS)
         content->ShareMaterials();
     if (loadFlags & GROUPS && !(loadFlags & LOF_NOPOSTPROCESS))

@@ -16,7 +16,6 @@
 #include "Scene/E3GCScene.h"
 
 #include <string>
-#include <vector>
 
 namespace
 {
@@ -158,19 +157,6 @@ e3_NODE* TSCENE3D::GetFirstLoaded(uint32_t after)
             first = node;
     }
     return first;
-}
-
-// The engine's own nodes stay where it looks for them.
-e3_NODE* TSCENE3D::GroupLoaded(uint32_t after)
-{
-    std::vector<e3_NODE*> top;
-    for (e3_NODE* node = firstChild; node; node = node->next)
-        if (node->listNumber > after && !(node->flags & e3_FLAG_AUXILIARY))
-            top.push_back(node);
-    e3_NODE* const group = CreateChild(0, nullptr, nullptr);
-    for (size_t i = 0; group && i < top.size(); ++i)
-        top[i]->SetParent(group);
-    return group;
 }
 
 int TSCENE3D::Create(e3_STREAM* stream, FILETYPE* type, TSCENE3D** target, uint32_t createFlags,

@@ -15,6 +15,8 @@
 #include "View/E3GCViewport.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -249,23 +251,6 @@ void AddTree(TSCENE3D* scene, e3_STREAM* stream, e3_CONTEXT* context)
     }
 }
 
-// A scene that has a unit keeps it, and what comes in keeps its size. Below a new parent its keys
-// stay right.
-void TakeUnit(TSCENE3D* scene, float unit, uint32_t lastNumber)
-{
-    if (!IsAdded(*scene) || scene->unitScale <= 0) {
-        scene->unitScale = unit;
-        return;
-    }
-    const float factor = unit / scene->unitScale;
-    e3_NODE* const group = factor > 0 && factor != 1 ? scene->GroupLoaded(lastNumber) : nullptr;
-    if (!group)
-        return;
-    MATRIX3D matrix;
-    matrix.SetScale({factor, factor, factor});
-    group->SetMatrix(&matrix, false);
-}
-
 // A camera may be saved without the tree that it stood in.
 e3_PTR<e3_NODE> GetCamera(e3_STREAM* stream, e3_CONTEXT* context, TSCENE3D* scene)
 {
@@ -357,30 +342,42 @@ template<class T> bool Has(e3_COLLECTION* list, const e3_PTR<T>& item)
     return list && item && list->IndexOf(item.get()) >= 0;
 }
 
-// The keys that came in for one clip now belong to another.
-void MoveKeys(e3_STREAM* stream, e3_MAINRANGE* from, e3_MAINRANGE* to)
-{
-    for (e3_REFSOURCE* object : e3Each<e3_REFSOURCE>(stream->GetObjectTable())) {
-        auto* const controller = dynamic_cast<e3_BASECONTROL*>(object);
-        if (e3_RANGE* const keys = controller ? controller->GetRange(from) : nullptr) {
-            --from->uses;
-            ++to->uses;
-            keys->mainRange = e3Share(to);
-        }
-    }
-}
+// Clips that come in, and the scene's own ones of the same names, which take their keys.
+using CLIPS = std::unordered_map<e3_MAINRANGE*, e3_MAINRANGE*>;
 
-void TakeRange(TSCENE3D* scene, e3_STREAM* stream, e3_PTR<e3_MAINRANGE> range)
+void TakeRange(TSCENE3D* scene, CLIPS& joined, e3_PTR<e3_MAINRANGE> range)
 {
     if (!range || Has(scene->ranges, range))
         return;
-    e3_MAINRANGE* const own = scene->GetRange(range->name.GetBuffer());
-    if (own && IsAdded(*scene))
-        return MoveKeys(stream, range, own);
+    if (e3_MAINRANGE* const own = scene->GetRange(range->name.GetBuffer());
+        own && IsAdded(*scene)) {
+        own->start = std::min(own->start, range->start);
+        own->end = std::max(own->end, range->end);
+        joined[range.get()] = own;
+        return;
+    }
     if (!scene->ranges)
         scene->ranges = e3_COLLECTION::Create(32, 16);
     range->scene = scene;
     scene->ranges->Insert(range.release());
+}
+
+// What came in moves with the clip that is active here.
+void JoinClips(TSCENE3D* scene, e3_STREAM* stream, const CLIPS& joined)
+{
+    for (e3_REFSOURCE* object : e3Each<e3_REFSOURCE>(stream->GetObjectTable())) {
+        auto* const controller = dynamic_cast<e3_BASECONTROL*>(object);
+        if (!controller)
+            continue;
+        for (e3_RANGE* keys : e3Each<e3_RANGE>(controller->ranges))
+            if (const auto clips = joined.find(keys->mainRange); clips != joined.end()) {
+                --clips->first->uses;
+                ++clips->second->uses;
+                keys->mainRange = e3Share(clips->second);
+            }
+        if (scene->activeRange)
+            controller->ActivateRange(controller->GetRange(scene->activeRange));
+    }
 }
 
 void TakeMaterial(TSCENE3D* scene, e3_PTR<MATERIAL3D> material)
@@ -489,7 +486,7 @@ E3RESULT TSCENE3D::SaveAll(e3_STREAM* stream, e3_CONTEXT* context, bool withView
 E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
 {
     const bool hasRanges = mainRange;
-    const uint32_t lastNumber = lastListNumber;
+    CLIPS joined;
     constantAmbient = constantLight = {};
     e3_PTR<e3_NODE> camera, ownCamera;
     E3RESULT result = 1;
@@ -509,7 +506,8 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             constantLight.Load(stream);
             break;
         case CHUNK_UNITSCALE:
-            TakeUnit(this, stream->ReadFloat(), lastNumber);
+            if (const float unit = stream->ReadFloat(); unit > 0 && std::isfinite(unit))
+                unitScale = unit;
             break;
         case CHUNK_VALUE1068:
             value1068 = static_cast<int8_t>(stream->ReadWord());
@@ -518,7 +516,7 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
             floorPlane = static_cast<uint8_t>(stream->ReadWord());
             break;
         case CHUNK_RANGE:
-            TakeRange(this, stream, e3GetReference<e3_MAINRANGE>(stream, context));
+            TakeRange(this, joined, e3GetReference<e3_MAINRANGE>(stream, context));
             break;
         case CHUNK_MAINRANGE:
         case CHUNK_ACTIVERANGE:
@@ -561,6 +559,8 @@ E3RESULT TSCENE3D::Load(e3_STREAM* stream, e3_CONTEXT* context)
         }
         stream->CloseChunk();
     }
+    if (hasRanges)
+        JoinClips(this, stream, joined);
     TakeOtherMaterials(this, stream);
     const bool isInterrupted = context && context->interruptFlags;
     if (result > 0 && (camera || ownCamera) && !activeViewport && !isInterrupted)

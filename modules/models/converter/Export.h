@@ -8,8 +8,9 @@
 // The name's ending tells the format.
 MODELFILES ExportModel(MODEL model, const std::string& name);
 
-// What wrote a file, as the file itself says. Formats in metres have no other place to tell that
-// the model has no unit, so that it comes back without one.
+// What wrote a file, as the file itself says. The lengths of a model without a unit are written as
+// they are: other programs read metres then, as they do when they convert such a model themselves.
+// Here it comes back without a unit, unless another program has written the file anew since.
 constexpr const char* GENERATOR = "TeruRT";
 constexpr const char* UNITLESSGENERATOR = "TeruRT, from a model without a unit";
 inline const char* GetGenerator(const MODEL& model)
