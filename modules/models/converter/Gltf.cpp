@@ -258,6 +258,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const std::string surface =
         Object({{"baseColorFactor", color},
                 {"baseColorTexture", picture},
+                {"doubleSided", "true"}, // as views show it
                 {"metallicFactor", "0"},
                 {"roughnessFactor", Number(1 - std::clamp(smoothness, 0.f, 1.f))}});
     materials.push_back(
@@ -435,7 +436,7 @@ void GLTF::AddNodes()
                                 List(std::array{position.x, position.y, position.z}));
             fields.emplace_back("rotation", List(std::array{turn.x, turn.y, turn.z, turn.w}));
             fields.emplace_back("scale", List(std::array{scale.x, scale.y, scale.z}));
-        } else {
+        } else if (Row(from.matrix) != Row(MATRIX3D())) { // some programs fail at one beside a skin
             fields.emplace_back("matrix", List(Row(from.matrix)));
         }
         nodes.push_back(Object(fields));
