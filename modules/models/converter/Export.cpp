@@ -358,6 +358,12 @@ private:
 // In files, what belongs to a node finds it by name.
 void NameNodes(MODEL& model)
 {
+    for (MODELMATERIAL& material : model.materials) {
+        std::string name(material.name);
+        std::ranges::replace_if(
+            name, [](char letter) { return uint8_t(letter) <= ' '; }, '_');
+        material.name = Keep(std::move(name));
+    }
     NAMES names(model.nodes);
     const auto name = [&](uint32_t index, const char* kind) {
         names.MakeOwn(model.nodes[index].name, kind);
@@ -379,7 +385,7 @@ void NameNodes(MODEL& model)
     }
 }
 
-// OBJ files know their materials by name.
+// OBJ files know their materials by name, which many programs read as far as the first space.
 void NameMaterials(MODEL& model)
 {
     NAMES names(model.materials);
