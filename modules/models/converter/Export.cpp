@@ -13,6 +13,7 @@
 #include "Keep.h"
 #include "MaterialKeys.h"
 #include "Matrix.h"
+#include "Stl.h"
 #include "Vertices.h"
 
 namespace
@@ -24,15 +25,14 @@ struct FORMAT {
     bool isYUp;
     bool isInMetres;
     bool hasTree; // of nodes, with cameras and lights
-    bool hasLines = true;
     bool hasManyMaterials = true;
 };
 
 constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true},
                               {"dae", "collada", true, true, true},
                               {"obj", "obj", true, false, false},
-                              {"stl", "stlb", false, false, false, false},
-                              {"ply", "plyb", false, false, false, true, false}};
+                              {"stl", nullptr, false, false, false},
+                              {"ply", "plyb", false, false, false, false}};
 
 // What Assimp's scenes have: an array and the number of its items.
 template<class Item> void Give(const std::vector<Item>& items, Item*& to, unsigned& count)
@@ -127,8 +127,9 @@ void MovePicture(aiMesh& mesh, const MODELMATERIAL& material)
 
 void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
 {
-    const float size = matrix.Determinant(); // 0: nothing has an inside
-    const aiMatrix3x3 turn = size != 0 ? aiMatrix3x3(matrix).Inverse().Transpose() : aiMatrix3x3();
+    aiMatrix3x3 turn(matrix);
+    const float size = turn.Determinant();
+    turn = size != 0 ? turn.Inverse().Transpose() : aiMatrix3x3(); // a flat part has no inside
     for (unsigned i = 0; i < mesh.mNumVertices; ++i) {
         mesh.mVertices[i] *= matrix;
         if (mesh.mNormals)
@@ -137,14 +138,6 @@ void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
     if (size < 0) // a mirror turns faces inside out
         for (aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
             std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
-}
-
-aiMatrix4x4 GetWorldMatrix(const aiNode* node)
-{
-    aiMatrix4x4 matrix;
-    for (; node; node = node->mParent)
-        matrix = node->mTransformation * matrix;
-    return matrix;
 }
 
 // --- Materials
@@ -198,11 +191,7 @@ public:
         }
         for (size_t i = 0; i < nodes.size(); ++i)
             if (model.nodes[i].mesh != MODEL_NONE)
-                Give(GetParts(model.nodes[i].mesh, *nodes[i]), nodes[i]->mMeshes,
-                     nodes[i]->mNumMeshes);
-        if (!format.hasTree) // all meshes stand in the world
-            for (aiNode* const node : nodes)
-                node->mTransformation = {};
+                Give(GetParts(model.nodes[i]), nodes[i]->mMeshes, nodes[i]->mNumMeshes);
         std::vector<aiAnimation*> clips;
         if (!model.clips.empty()) // the keys of a second one would replace the first one's
             clips.push_back(MakeClip(model.clips[0]));
@@ -222,7 +211,8 @@ private:
     aiNode* MakeNode(const MODELNODE& from)
     {
         auto* const node = new aiNode{std::string(from.name)};
-        node->mTransformation = ToColumns(from.matrix);
+        if (format.hasTree)
+            node->mTransformation = ToColumns(from.matrix);
         if (format.hasTree && from.camera != MODEL_NONE) {
             cameras.push_back(MakeCamera(model.cameras[from.camera]));
             cameras.back()->mName = node->mName;
@@ -292,21 +282,20 @@ private:
     }
 
     // Nodes share them, unless there is no tree: then each has its own, in its place.
-    const std::vector<unsigned>& GetParts(uint32_t number, const aiNode& node)
+    const std::vector<unsigned>& GetParts(const MODELNODE& node)
     {
+        const MODELMESH& mesh = model.meshes[node.mesh];
         parts.resize(model.meshes.size());
-        std::vector<unsigned>& result = parts[number];
+        std::vector<unsigned>& result = parts[node.mesh];
         if (format.hasTree && !result.empty())
             return result;
         result.clear();
-        for (const PART& part : SplitMesh(model.meshes[number])) {
-            if (!part.IsSurface() && !format.hasLines)
-                continue;
+        for (const PART& part : SplitMesh(mesh)) {
             result.push_back(unsigned(meshes.size()));
-            meshes.push_back(MakeMesh(model.meshes[number], part, nodes));
+            meshes.push_back(MakeMesh(mesh, part, nodes));
             MovePicture(*meshes.back(), model.materials[part.material]);
             if (!format.hasTree)
-                Transform(*meshes.back(), GetWorldMatrix(&node));
+                Transform(*meshes.back(), ToColumns(node.matrix));
         }
         return result;
     }
@@ -358,12 +347,6 @@ private:
 // In files, what belongs to a node finds it by name.
 void NameNodes(MODEL& model)
 {
-    for (MODELMATERIAL& material : model.materials) {
-        std::string name(material.name);
-        std::ranges::replace_if(
-            name, [](char letter) { return uint8_t(letter) <= ' '; }, '_');
-        material.name = Keep(std::move(name));
-    }
     NAMES names(model.nodes);
     const auto name = [&](uint32_t index, const char* kind) {
         names.MakeOwn(model.nodes[index].name, kind);
@@ -388,9 +371,24 @@ void NameNodes(MODEL& model)
 // OBJ files know their materials by name, which many programs read as far as the first space.
 void NameMaterials(MODEL& model)
 {
+    for (MODELMATERIAL& material : model.materials) {
+        std::string name(material.name);
+        std::ranges::replace_if(
+            name, [](char letter) { return uint8_t(letter) <= ' '; }, '_');
+        material.name = Keep(std::move(name));
+    }
     NAMES names(model.materials);
     for (MODELMATERIAL& material : model.materials)
         names.MakeOwn(material.name, "material");
+}
+
+// Files without a tree have each part where it stands.
+void PlaceInWorld(MODEL& model)
+{
+    for (MODELNODE& node : model.nodes)
+        if (node.parent != MODEL_NONE)
+            node.matrix =
+                ToRows(ToColumns(model.nodes[node.parent].matrix) * ToColumns(node.matrix));
 }
 
 // Assimp's name for the format. The header of its binary PLY files tells another size of colours
@@ -432,10 +430,11 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         result.error = "nothing can be written";
         return result;
     }
+    const bool isStl = format->ending == "stl";
     if (std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
-            return mesh.points.corners.empty() && (mesh.lines.empty() || !format->hasLines);
+            return mesh.points.corners.empty() && (mesh.lines.empty() || isStl);
         })) {
-        result.error = format->hasLines ? "there are no faces and no lines" : "there are no faces";
+        result.error = isStl ? "there are no faces" : "there are no faces and no lines";
         return result;
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
@@ -443,9 +442,11 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     NameNodes(model);
     if (format->ending == "obj")
         NameMaterials(model);
+    if (!format->hasTree)
+        PlaceInWorld(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
-        result.files.push_back({{}, {}, Keep(WriteGltf(model))});
+        result.files.push_back({{}, {}, Keep(isStl ? WriteStl(model) : WriteGltf(model))});
     return result;
 }

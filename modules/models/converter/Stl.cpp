@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstring>
 
 #include "Foundation/E3GCWorkers.h"
 #include "Keep.h"
+#include "Matrix.h"
 #include "Mesh/E3GCNumbering.h"
 
 namespace
@@ -23,6 +25,32 @@ static_assert(sizeof(TRIANGLE) == 50);
 constexpr size_t TITLE = 80;
 
 } // namespace
+
+std::string WriteStl(const MODEL& model)
+{
+    std::string bytes(TITLE + sizeof(uint32_t), '\0');
+    uint32_t count = 0;
+    for (const MODELNODE& node : model.nodes) {
+        if (node.mesh == MODEL_NONE)
+            continue;
+        const auto& [points, corners] = model.meshes[node.mesh].points;
+        const bool isMirrored =
+            ToColumns(node.matrix).Determinant() < 0; // which would turn it inside out
+        for (size_t i = 0; i < corners.size(); i += 3, ++count) {
+            TRIANGLE triangle{};
+            auto& [a, b, c] = triangle.points;
+            a = node.matrix.PointTransform(points[corners[i]]);
+            b = node.matrix.PointTransform(points[corners[i + (isMirrored ? 2 : 1)]]);
+            c = node.matrix.PointTransform(points[corners[i + (isMirrored ? 1 : 2)]]);
+            const POINT3D normal = Cross(b - a, c - a);
+            if (const float length = std::sqrt(Dot(normal, normal)); length > 0)
+                triangle.normal = normal * (1 / length);
+            bytes.append(reinterpret_cast<const char*>(&triangle), sizeof triangle);
+        }
+    }
+    memcpy(&bytes[TITLE], &count, sizeof count);
+    return bytes;
+}
 
 std::optional<STLFILE> ReadStl(std::span<const char> bytes)
 {

@@ -1,5 +1,6 @@
-// Reads the triangles of binary STL files; Assimp allocates an array for each. Files with colours,
-// and all that isn't geometry, are left to it.
+// The triangles of binary STL files; Assimp allocates an array for each. Files with colours, and
+// all that isn't geometry, are left to it. Written nodes stand where their matrices say, without
+// parents.
 #pragma once
 
 #include <optional>
@@ -14,3 +15,4 @@ struct STLFILE {
 };
 
 std::optional<STLFILE> ReadStl(std::span<const char> bytes);
+std::string WriteStl(const MODEL& model);
