@@ -46,7 +46,7 @@ ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream,
     : scene(scene), embedsPictures(!pictureFiles), moves(moves), context(context)
 {
     model.unit = scene.unitScale;
-    if (!embedsPictures)
+    if (!embedsPictures && stream)
         SavePictures(stream, pictureFiles);
     WalkTree(&scene, [&](e3_NODE* node) { return AddNode(node); });
     if (moves)

@@ -15,8 +15,8 @@ class ModelBuilder
 {
 public:
     // Pictures become files beside that of the stream, which wait in the list to be committed.
-    // Without a list they are embedded. A model that doesn't move leaves as it stands now. The
-    // context may be null.
+    // Without a list they are embedded, without a stream they stay out. A model that doesn't move
+    // leaves as it stands now. The context may be null.
     ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, std::list<e3_REPLACEMENT>* pictureFiles,
                  bool moves, e3_CONTEXT* context);
 

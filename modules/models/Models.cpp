@@ -150,11 +150,13 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     {
         const std::wstring_view type = format.extensions;
         const bool embedsPictures = type == L"glb", moves = type == L"glb" || type == L"dae";
-        ModelBuilder builder(*scene, stream, embedsPictures ? nullptr : &pictures, moves, context);
+        const bool namesPictures = hasFolder && type != L"stl";
+        ModelBuilder builder(*scene, namesPictures ? stream : nullptr,
+                             embedsPictures ? nullptr : &pictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
-        if (type == L"stl" || !hasFolder) // it can't have any
-            pictures.clear();
+        if (type == L"ply" && builder.GetModel().materials.size() > 1)
+            pictures.clear(); // it can name one
         if (!writer.Finish())
             return fail("the system has no resources for it");
     }
