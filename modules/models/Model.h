@@ -31,11 +31,10 @@ struct MODELVALUE {
 };
 
 struct MODELMAP {
-    int32_t map = 0;      // MATERIAL_MAPID
-    uint32_t picture = 0; // of the model's pictures
-    uint32_t flags = 0;   // MATERIAL_MAPFLAG
-    POINT2D scale{1, 1};
-    POINT2D offset;
+    int32_t map = 0;                               // MATERIAL_MAPID
+    uint32_t picture = 0;                          // of the model's pictures
+    uint32_t flags = 0;                            // MATERIAL_MAPFLAG
+    float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}}; // (u, v, 1) x matrix
 };
 
 struct MODELMATERIAL {

@@ -358,12 +358,10 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
     std::vector<MODELMAP> maps;
     for (int i = 0; i < MAP_COUNT; ++i) {
         const MATERIALMAP& map = from->maps[i];
-        if (map.picture && map.picture->header)
-            maps.push_back({i,
-                            GetPicture(map.picture),
-                            map.flags,
-                            {map.uScale, map.vScale},
-                            {map.uOffset, map.vOffset}});
+        if (!map.picture || !map.picture->header)
+            continue;
+        MODELMAP& record = maps.emplace_back(MODELMAP{i, GetPicture(map.picture), map.flags});
+        std::copy_n(&map.matrix[0][0], 6, &record.matrix[0][0]);
     }
     result.maps = Keep(std::move(maps));
     return place->second;

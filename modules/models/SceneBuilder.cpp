@@ -454,10 +454,10 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     const MODELPICTURE& picture = model.pictures[from.picture];
     MATERIALMAP& map = material->maps[from.map];
     map.flags |= from.flags;
-    map.uScale = from.scale.x;
-    map.vScale = from.scale.y;
-    map.uOffset = from.offset.x;
-    map.vOffset = from.offset.y;
+    map.uScale = from.matrix[0][0];
+    map.vScale = from.matrix[1][1];
+    map.uOffset = from.matrix[2][0] / map.uScale;
+    map.vOffset = from.matrix[2][1] / map.vScale;
     if (!picture.bytes.empty()) {
         material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE),
                            reinterpret_cast<e3_WORD>(GetEmbedded(from.picture, material)),

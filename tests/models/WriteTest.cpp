@@ -4,6 +4,11 @@
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
+#include <cmath>
+#include <cwchar>
+#include <set>
+#include <sstream>
+
 namespace
 {
 
@@ -39,6 +44,74 @@ protected:
         scene->GetBoundingBox(&content.box, nullptr, nullptr, e3_FILTER_RENDERABLES);
         content.pictures = scene->pictures ? scene->pictures->count : 0;
         return content;
+    }
+
+    // All that can be seen of each corner and line, as far as the format holds it. Files may have
+    // them in another order.
+    std::multiset<std::string> GetLook()
+    {
+        const bool hasColors = GetParam().mostPictures > 0,
+                   hasMaterials = GetParam().mostPictures > 1;
+        std::multiset<std::string> look;
+        const auto tell = [&](const char* what, std::initializer_list<float> numbers) {
+            std::ostringstream text;
+            text << what;
+            for (const float number : numbers)
+                text << ' ' << std::round(number * 100) / 100 + 0; // no -0
+            return text.str();
+        };
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+            auto* const mesh = static_cast<TOBJ3D*>(node->CastObject(e3_TYPE_MESH));
+            if (!mesh)
+                continue;
+            mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES |
+                                          e3_CACHE_VERTEXNORMALS,
+                                      nullptr, nullptr, nullptr);
+            MATRIX3D world;
+            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+            const auto place = [&](uint32_t point) {
+                return world.PointTransform(mesh->points[point]);
+            };
+            for (uint32_t i = 0; i < mesh->tricount; ++i) {
+                const auto getNormal = [&](const auto& get) {
+                    const POINT3D first = get(mesh->GetTriPoint(i, 0));
+                    return Cross(get(mesh->GetTriPoint(i, 1)) - first,
+                                 get(mesh->GetTriPoint(i, 2)) - first)
+                        .Normalize();
+                };
+                const POINT3D flat = getNormal([&](uint32_t point) { return mesh->points[point]; });
+                const POINT3D outwards = getNormal(place) * (world.Det() < 0 ? -1.f : 1.f);
+                const uint32_t face = mesh->tris[i].face;
+                const auto* const material = static_cast<MATERIAL3D*>(mesh->GetFaceMaterial(face));
+                const MATERIALMAP& map = material->maps[MAP_DIFFUSE];
+                for (int k = 0; k < 3; ++k) {
+                    const POINT3D at = place(mesh->GetTriPoint(i, k));
+                    const float smooth = Dot(flat, *mesh->rverts[mesh->tris[i].rv[k]].normal);
+                    std::string corner = tell(
+                        "corner", {at.x, at.y, at.z, outwards.x, outwards.y, outwards.z, smooth});
+                    const uint32_t own = mesh->GetTriCorner(i, k);
+                    if (hasColors && mesh->colorfaces) {
+                        const POINT3D& color = mesh->colorpoints[mesh->colorfaces[face][own]];
+                        corner += tell(" colour", {color.x, color.y, color.z});
+                    }
+                    if (hasColors && map.picture) {
+                        const auto& [u, v] = mesh->texpoints[mesh->texfaces[face][own]];
+                        const auto& [a, b, c] = map.matrix;
+                        corner += tell(" picture",
+                                       {u * a[0] + v * b[0] + c[0], u * a[1] + v * b[1] + c[1]});
+                    } else if (hasMaterials) {
+                        corner += tell(" material", {material->diffuse.x, material->diffuse.y,
+                                                     material->diffuse.z});
+                    }
+                    look.insert(corner);
+                }
+            }
+            for (uint32_t line = 0; line < mesh->linecount && hasColors; ++line) {
+                const POINT3D from = place(mesh->lines[line][0]), to = place(mesh->lines[line][1]);
+                look.insert(tell("line", {from.x, from.y, from.z, to.x, to.y, to.z}));
+            }
+        }
+        return look;
     }
 
     // Where the points of all objects are at a time.
@@ -108,6 +181,102 @@ TEST_P(WrittenModel, IsTheSameWhenItComesBack)
         EXPECT_EQ(after.pictures, before.pictures <= GetParam().mostPictures ? before.pictures : 0);
         EXPECT_EQ(after.cameras, GetParam().keepsViews ? before.cameras : 0);
         EXPECT_EQ(after.lights, GetParam().keepsViews ? before.lights : 0);
+    }
+}
+
+TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
+{
+    using CHANGE = void (*)(TSCENE3D&, e3_NODE&, TOBJ3D&);
+    const std::pair<const char*, CHANGE> models[] = {
+        {"mirrored",
+         [](TSCENE3D&, e3_NODE& node, TOBJ3D&) {
+             MATRIX3D mirror;
+             mirror.SetScale({-1, 1, 1});
+             node.SetMatrix(&mirror, false);
+         }},
+        {"stretched aslant",
+         [](TSCENE3D&, e3_NODE& node, TOBJ3D&) {
+             MATRIX3D matrix;
+             matrix.Rotate(POINT3D(0.5f, 0, 0.3f));
+             matrix.Scale({1, 4, 1});
+             node.SetMatrix(&matrix, false);
+         }},
+        {"picture that is moved",
+         [](TSCENE3D& scene, e3_NODE&, TOBJ3D& cube) {
+             const e3_PTR<TPicture> picture(new TPicture(16, 8, false));
+             MATERIAL3D* const material = scene.CreateMaterial(0);
+             scene.ReplaceTexture2(material, picture, MAP_DIFFUSE);
+             MATERIALMAP& map = material->maps[MAP_DIFFUSE];
+             map.uScale = 2, map.vScale = 3, map.uOffset = 0.25f, map.vOffset = 0.5f;
+             map.angle = 0.4f;
+             material->Update(0);
+             cube.SetMaterial(material);
+             cube.CreateTPoints(4, true);
+             cube.CreateTFaces(true, true);
+             for (uint32_t i = 0; i < 4; ++i)
+                 cube.texpoints[i] = {float(i & 1), float(i / 2)};
+             for (uint32_t face = 0; face < 6; ++face)
+                 for (uint32_t corner = 0; corner < 4; ++corner)
+                     cube.texfaces[face][corner] = corner ^ corner / 2;
+         }},
+        {"colours at corners",
+         [](TSCENE3D&, e3_NODE&, TOBJ3D& cube) {
+             cube.CreateCPoints(8, true);
+             cube.CreateCFaces(true, true);
+             for (uint32_t i = 0; i < 8; ++i)
+                 cube.colorpoints[i] = cube.points[i];
+             for (uint32_t face = 0; face < 6; ++face)
+                 std::copy_n(cube.faces[face], 4, cube.colorfaces[face]);
+         }},
+        {"lines",
+         [](TSCENE3D&, e3_NODE&, TOBJ3D& cube) {
+             cube.CreateLines(1, 2, false);
+             cube.lines[0][0] = 1, cube.lines[0][1] = 6;
+         }},
+        {"materials of one name, with a space",
+         [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
+             for (const float red : {1.f, 0.4f}) {
+                 MATERIAL3D* const material = scene.CreateMaterial(0);
+                 material->SetNameW(L"blank metal");
+                 material->diffuse = {red, 0.2f, 0};
+                 const e3_PTR<TOBJ3D> other = MakeCube(&scene);
+                 (red == 1 ? cube : *other).SetMaterial(material);
+                 if (red != 1)
+                     node.CreateChild(0, nullptr, nullptr)->SetObject(other);
+             }
+         }},
+    };
+    for (const auto& [name, change] : models) {
+        SCOPED_TRACE(name);
+        scene.reset(new TSCENE3D(nullptr));
+        e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+        const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+        change(*scene, *node, *cube);
+        node->SetObject(cube);
+        const std::multiset<std::string> before = GetLook();
+        PassThroughFile();
+        EXPECT_THAT(GetLook(), testing::ElementsAreArray(before));
+        const bool endsAtSpaces = GetParam().ending == std::string("obj"); // in many programs
+        for (int i = 1; i < scene->materials->count && endsAtSpaces; ++i) {
+            const auto* const material = static_cast<MATERIAL3D*>(scene->materials->At(i));
+            EXPECT_FALSE(std::wcschr(material->name.GetBuffer(), L' '));
+        }
+    }
+}
+
+// Only some formats know the unit, and a model may have none.
+TEST_P(WrittenModel, MeasuresTheSameWhenItComesBack)
+{
+    for (const float unit : {0.f, 0.001f, 1.f}) {
+        scene.reset(new TSCENE3D(nullptr));
+        scene->unitScale = unit;
+        const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+        scene->CreateChild(0, nullptr, nullptr)->SetObject(cube);
+        PassThroughFile();
+        const BOX3D box = GetContent().box;
+        const float size = (box.max.x - box.min.x) * (scene->unitScale > 0 ? scene->unitScale : 1);
+        EXPECT_FLOAT_EQ(size, GetParam().keepsViews && unit > 0 ? unit : 1) << unit;
+        EXPECT_EQ(scene->unitScale > 0, GetParam().keepsViews && unit > 0) << unit;
     }
 }
 

@@ -71,7 +71,8 @@ std::vector<aiBone*> MakeBones(const MODELMESH& from, const PART& part,
     return bones;
 }
 
-aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* const> nodes)
+aiMesh* MakeMesh(const MODEL& model, const MODELMESH& from, const PART& part,
+                 std::span<aiNode* const> nodes)
 {
     auto* const mesh = new aiMesh;
     mesh->mName.Set(std::string(from.name));
@@ -103,26 +104,13 @@ aiMesh* MakeMesh(const MODELMESH& from, const PART& part, std::span<aiNode* cons
         });
     for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n) {
         mesh->mNumUVComponents[n] = 2;
-        fill(mesh->mTextureCoords[n], int(CORNER_TEXTURE + n), [&](uint32_t i) {
-            const POINT2D& point = from.textures[n].elements[i];
-            return aiVector3D(point.x, point.y, 0);
-        });
+        mesh->mTextureCoords[n] = new aiVector3D[part.vertices.size()];
+        std::ranges::transform(GetTexturePoints(model, from, part, n), mesh->mTextureCoords[n],
+                               [](const POINT2D& p) { return aiVector3D(p.x, p.y, 0); });
     }
     if (!from.bones.empty())
         Give(MakeBones(from, part, nodes), mesh->mBones, mesh->mNumBones);
     return mesh;
-}
-
-// Assimp's writers forget where a map moves and scales its picture, so the texture points say it.
-void MovePicture(aiMesh& mesh, const MODELMATERIAL& material)
-{
-    const auto map = std::ranges::find(material.maps, int(MAP_DIFFUSE), &MODELMAP::map);
-    if (map == material.maps.end() || !mesh.mTextureCoords[0])
-        return;
-    for (aiVector3D& point : std::span(mesh.mTextureCoords[0], mesh.mNumVertices)) {
-        point.x = (point.x + map->offset.x) * map->scale.x;
-        point.y = (point.y + map->offset.y) * map->scale.y;
-    }
 }
 
 void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
@@ -292,8 +280,7 @@ private:
         result.clear();
         for (const PART& part : SplitMesh(mesh)) {
             result.push_back(unsigned(meshes.size()));
-            meshes.push_back(MakeMesh(mesh, part, nodes));
-            MovePicture(*meshes.back(), model.materials[part.material]);
+            meshes.push_back(MakeMesh(model, mesh, part, nodes));
             if (!format.hasTree)
                 Transform(*meshes.back(), ToColumns(node.matrix));
         }

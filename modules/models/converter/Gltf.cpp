@@ -217,15 +217,7 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind)
                                {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
     textures.push_back(
         Object({{"source", image->second}, {"sampler", std::to_string(samplers.size() - 1)}}));
-    std::string transform;
-    if (map->scale != POINT2D(1, 1) || map->offset != POINT2D()) {
-        const float x = map->offset.x * map->scale.x, y = map->offset.y * map->scale.y;
-        transform = Object({{"scale", List(std::array{map->scale.x, map->scale.y})},
-                            {"offset", List(std::array{x, 1 - map->scale.y - y})}});
-        transform = Object({{"KHR_texture_transform", transform}});
-        extensions.insert("\"KHR_texture_transform\"");
-    }
-    return Object({{"index", std::to_string(textures.size() - 1)}, {"extensions", transform}});
+    return Object({{"index", std::to_string(textures.size() - 1)}});
 }
 
 void GLTF::AddMaterial(const MODELMATERIAL& from)
@@ -258,7 +250,6 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const std::string surface =
         Object({{"baseColorFactor", color},
                 {"baseColorTexture", picture},
-                {"doubleSided", "true"}, // as views show it
                 {"metallicFactor", "0"},
                 {"roughnessFactor", Number(1 - std::clamp(smoothness, 0.f, 1.f))}});
     materials.push_back(
@@ -267,6 +258,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"emissiveFactor", Color(ToLight(get(e3_PARAM_EMISSIVE, {})))},
                 {"emissiveTexture", AddTexture(from, MAP_EMISSION)},
                 {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
+                {"doubleSided", "true"}, // as views show it
                 {"extensions", Object({{"KHR_materials_pbrSpecularGlossiness", highlights}})}}));
 }
 
@@ -299,11 +291,12 @@ std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
             const POINT3D light = ToLight(color);
             return ROW<4>{light.x, light.y, light.z, alpha};
         });
-    for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n)
-        add(TEXTURES[n], int(CORNER_TEXTURE + n), [&](uint32_t i) {
-            const POINT2D& point = from.textures[n].elements[i];
-            return ROW<2>{point.x, 1 - point.y};
-        });
+    for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n) {
+        std::vector<ROW<2>> rows;
+        for (const POINT2D& point : GetTexturePoints(model, from, part, n))
+            rows.push_back({point.x, 1 - point.y});
+        fields.emplace_back(TEXTURES[n], AddRows(rows));
+    }
     AddWeights(fields, part, influences);
     return Object(fields);
 }

@@ -61,9 +61,10 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     aiUVTransform transform;
     if (material.Get(AI_MATKEY_UVTRANSFORM(type, 0), transform) == aiReturn_SUCCESS &&
         transform.mScaling.x != 0 && transform.mScaling.y != 0) {
-        map.scale = {transform.mScaling.x, transform.mScaling.y};
-        map.offset = {transform.mTranslation.x / map.scale.x,
-                      transform.mTranslation.y / map.scale.y};
+        map.matrix[0][0] = transform.mScaling.x;
+        map.matrix[1][1] = transform.mScaling.y;
+        map.matrix[2][0] = transform.mTranslation.x;
+        map.matrix[2][1] = transform.mTranslation.y;
     }
     int mode = aiTextureMapMode_Wrap;
     if (material.Get(AI_MATKEY_MAPPINGMODE_U(type, 0), mode) == aiReturn_SUCCESS &&

@@ -53,3 +53,18 @@ std::vector<PART> SplitMesh(const MODELMESH& mesh)
     AddParts(parts, lines, 2);
     return parts;
 }
+
+std::vector<POINT2D> GetTexturePoints(const MODEL& model, const MODELMESH& mesh, const PART& part,
+                                      size_t channel)
+{
+    const auto& maps = model.materials[part.material].maps;
+    const MODELMAP map = channel || maps.empty() ? MODELMAP() : maps[0];
+    const auto& matrix = map.matrix;
+    std::vector<POINT2D> points;
+    for (const CORNER& vertex : part.vertices) {
+        const auto& [u, v] = mesh.textures[channel].elements[vertex[CORNER_TEXTURE + channel]];
+        points.emplace_back(u * matrix[0][0] + v * matrix[1][0] + matrix[2][0],
+                            u * matrix[0][1] + v * matrix[1][1] + matrix[2][1]);
+    }
+    return points;
+}

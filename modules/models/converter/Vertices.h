@@ -24,6 +24,11 @@ struct PART {
 // The mesh has triangles and lines.
 std::vector<PART> SplitMesh(const MODELMESH& mesh);
 
+// Of the part's vertices. Many programs ignore how a map moves, turns and scales its picture, so
+// the points of the first channel, which the maps use, do it.
+std::vector<POINT2D> GetTexturePoints(const MODEL& model, const MODELMESH& mesh, const PART& part,
+                                      size_t channel);
+
 inline size_t CountTextures(const MODELMESH& mesh)
 {
     return mesh.textures.size() < MOSTTEXTURES ? mesh.textures.size() : MOSTTEXTURES;
