@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -57,7 +58,8 @@ public:
     int Write(const void* buffer, int length) override
     {
         const size_t written = std::fwrite(buffer, 1, length, file);
-        hasFailed |= written != size_t(length);
+        if (written != size_t(length))
+            failure = errno;
         return static_cast<int>(written);
     }
     int64_t Seek(int64_t offset, int origin) override
@@ -74,8 +76,8 @@ public:
         return size;
     }
 
-    // Whether all that was written has reached the file.
-    bool Finish() { return std::fflush(file) == 0 && !hasFailed; }
+    // Why not all that was written has reached the file, as errno says it; else 0.
+    int Finish() { return std::fflush(file) && !failure ? errno : failure; }
 
 private:
     FileStream(FILE* file, const std::string& path)
@@ -87,7 +89,7 @@ private:
     FILE* const file;
     const std::wstring name; // with its folder, where the model's other files are found
     int references = 1;
-    bool hasFailed = false;
+    int failure = 0;
 };
 
 struct Closer {
@@ -115,11 +117,26 @@ Stream OpenStream(const std::string& path, const char* mode, const std::string& 
     return stream;
 }
 
-// Where a new file is written: the old one goes only when it is complete.
-constexpr char SAVING[] = ".saving-";
-std::string Beside(const std::string& path)
+// Writes a file beside the old one, which goes only when the new one is complete. False without an
+// error: write couldn't make it.
+bool Replace(const std::string& path, const std::function<bool(FileStream&)>& write,
+             std::string& error)
 {
-    return path.substr(0, path.rfind('/') + 1) + SAVING + NameOf(path);
+    const std::string beside = std::string(path).insert(path.rfind('/') + 1, ".saving-");
+    Stream stream = OpenStream(beside, "wb+", path, error);
+    if (!stream)
+        return false;
+    const bool isMade = write(*stream);
+    int failure = stream->Finish();
+    stream.reset();
+    if (isMade && !failure && std::rename(beside.c_str(), path.c_str()))
+        failure = errno;
+    if (failure)
+        error = NameOf(path) + " can't be written: " + std::strerror(failure) + ".";
+    if (isMade && !failure)
+        return true;
+    std::remove(beside.c_str());
+    return false;
 }
 
 void TellSaved(const std::string& path, const std::string& error)
@@ -250,36 +267,29 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     instance->RenderToPixelBuffer(buffer);
     GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
                                                         width, height, width * 4, nullptr, nullptr);
-    const std::string beside = Beside(path);
-    GError* failure = nullptr;
-    if (gdk_pixbuf_save(picture, beside.c_str(), format, &failure, nullptr) &&
-        std::rename(beside.c_str(), path.c_str())) {
-        error = NameOf(path) + " can't be written: " + std::strerror(errno) + ".";
-        std::remove(beside.c_str());
-    }
+    char* bytes = nullptr;
+    gsize size = 0;
+    const bool isEncoded =
+        gdk_pixbuf_save_to_buffer(picture, &bytes, &size, format, nullptr, nullptr);
     g_object_unref(picture);
-    if (failure) {
-        error = failure->message;
-        if (const size_t at = error.find(SAVING); at != std::string::npos)
-            error.erase(at, std::strlen(SAVING));
-        g_error_free(failure);
-    }
-    return error.empty();
+    const bool isSaved =
+        isEncoded &&
+        Replace(
+            path, [&](FileStream& file) { return file.Write(bytes, int(size)) >= 0; }, error);
+    g_free(bytes);
+    if (!isEncoded)
+        error = "There is no memory for the picture.";
+    return isSaved;
 }
 
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
-    const std::string beside = Beside(path);
-    Stream stream = OpenStream(beside, "wb+", path, error);
-    if (!stream)
-        return false;
     isStopped = false;
-    const bool isSaved = instance->SaveObject(stream.get(), nullptr) && stream->Finish();
-    stream.reset();
-    if (isSaved && std::rename(beside.c_str(), path.c_str()) == 0)
+    const auto save = [&](FileStream& file) { return instance->SaveObject(&file, nullptr); };
+    if (Replace(path, save, error))
         return true;
-    std::remove(beside.c_str());
-    error = NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl or ply.";
+    if (error.empty())
+        error = NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl or ply.";
     return false;
 }
 

@@ -4,9 +4,12 @@ std::wstring Wide(const std::string& text)
 {
     static_assert(sizeof(wchar_t) == sizeof(gunichar));
     long length = 0;
-    gunichar* const letters = g_utf8_to_ucs4_fast(text.c_str(), -1, &length);
+    char* const valid =
+        g_utf8_make_valid(text.data(), gssize(text.size())); // names may be anything
+    gunichar* const letters = g_utf8_to_ucs4_fast(valid, -1, &length);
     const std::wstring wide(letters, letters + length);
     g_free(letters);
+    g_free(valid);
     return wide;
 }
 

@@ -13,8 +13,11 @@
 
 #include <X11/extensions/XTest.h> // after the others: its macros have plain words for names
 
+#include <sys/resource.h>
+
 #include <array>
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <sstream>
 
@@ -622,11 +625,12 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
 TEST_F(Viewer, SavesModelsWithWhatBelongsBesideThem)
 {
     std::string error;
-    ASSERT_TRUE(SaveFile(model, folder.File("saved.obj"), error)) << error;
-    EXPECT_NE(folder.Read("saved.obj").find("mtllib saved.mtl"), std::string::npos);
-    EXPECT_NE(folder.Read("saved.mtl"), "");
+    const std::string name = "Größe", path = folder.File(name + ".obj");
+    ASSERT_TRUE(SaveFile(model, path, error)) << error;
+    EXPECT_NE(folder.Read(name + ".obj").find("mtllib " + name + ".mtl"), std::string::npos);
+    EXPECT_NE(folder.Read(name + ".mtl"), "");
     const size_t shown = CountShown();
-    OpenFile(folder.File("saved.obj"), false);
+    OpenFile(path, false);
     EXPECT_EQ(Notice(), "");
     EXPECT_EQ(CountShown(), shown);
 
@@ -635,6 +639,49 @@ TEST_F(Viewer, SavesModelsWithWhatBelongsBesideThem)
     EXPECT_FALSE(SaveFile(model, folder.File("saved.xyz"), error));
     EXPECT_FALSE(std::filesystem::exists(folder.File("saved.xyz")));
     EXPECT_FALSE(std::filesystem::exists(folder.File(".saving-saved.xyz")));
+}
+
+TEST_F(Viewer, SavesPicturesInTheFormatThatTheirNameTells)
+{
+    constexpr const char *PNG = "\x89PNG", *JPEG = "\xFF\xD8\xFF";
+    const std::pair<const char*, const char*> pictures[] = {
+        {"a.png", PNG}, {"a", PNG}, {"a.PNG", PNG}, {"a.jpg", JPEG}, {"\xFC.JPEG", JPEG}};
+    for (const auto& [name, start] : pictures) {
+        std::string error;
+        EXPECT_TRUE(SavePicture(model, folder.File(name), 40, 30, error)) << error;
+        EXPECT_TRUE(folder.Read(name).starts_with(start)) << name;
+    }
+    std::string error;
+    EXPECT_FALSE(SavePicture(model, folder.File("a.bmp"), 40, 30, error));
+    EXPECT_EQ(error, "a.bmp isn't saved. Pictures are saved as png or jpg.");
+    EXPECT_FALSE(std::filesystem::exists(folder.File("a.bmp")));
+}
+
+// No file may grow beyond a hundred bytes, as if the disk were full then.
+TEST_F(Viewer, LeavesTheOlderFileWhenTheDiskIsFull)
+{
+    const auto savePicture = [](V4CRuntimeInstance* instance, const std::string& path,
+                                std::string& error) {
+        return SavePicture(instance, path, 400, 300, error);
+    };
+    const std::pair<const char*, bool (*)(V4CRuntimeInstance*, const std::string&, std::string&)>
+        files[] = {{"old.png", savePicture}, {"old.scene", SaveFile}};
+    for (const auto& [name, save] : files) {
+        folder.Write(name, "old");
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small = {100, limit.rlim_max};
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &small);
+        std::string error;
+        const bool isSaved = save(model, folder.File(name), error);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, handler);
+        EXPECT_FALSE(isSaved);
+        EXPECT_EQ(error, name + std::string(" can't be written: File too large."));
+        EXPECT_EQ(folder.Read(name), "old");
+        EXPECT_FALSE(std::filesystem::exists(folder.File(std::string(".saving-") + name)));
+    }
 }
 
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
