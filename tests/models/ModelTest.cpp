@@ -377,6 +377,9 @@ TEST_F(MaterialTest, OfGltfLooksAsTheFormatMeans)
     EXPECT_FALSE(opaque.transparent);
     EXPECT_LT((opaque.litDiffuse * 255 - POINT3D(188, 89, 255)).Length(), 1);
     EXPECT_EQ(GetMeshes().at(0)->texpoints[0].x, 1);
+    const MATERIAL3D& unlit = read(R"("extensions":{"KHR_materials_unlit":{}},)");
+    EXPECT_EQ(unlit.litDiffuse, POINT3D());
+    EXPECT_LT((unlit.emissive * 255 - POINT3D(188, 89, 255)).Length(), 1);
 }
 
 TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)

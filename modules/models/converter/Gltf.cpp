@@ -235,6 +235,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
 
     const std::string color = List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity});
     const std::string picture = AddTexture(from, MAP_DIFFUSE);
+    const std::string glow = AddTexture(from, MAP_EMISSION); // else ours shines through the other
 
     // Small highlights belong to smooth surfaces, and dark ones to rough surfaces. Programs that
     // know the extension get the highlights themselves.
@@ -256,7 +257,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
         Object({{"name", Text(from.name)},
                 {"pbrMetallicRoughness", surface},
                 {"emissiveFactor", Color(ToLight(get(e3_PARAM_EMISSIVE, {})))},
-                {"emissiveTexture", AddTexture(from, MAP_EMISSION)},
+                {"emissiveTexture", glow.empty() ? picture : glow},
                 {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
                 {"doubleSided", "true"}, // as views show it
                 {"extensions", Object({{"KHR_materials_pbrSpecularGlossiness", highlights}})}}));

@@ -147,6 +147,14 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
         const POINT3D value{color.r, color.g, color.b};
         values.push_back({key.parameter, IsGltf(type) ? ToScreen(value) : value});
     }
+    int mode = aiShadingMode_Phong;
+    material.Get(AI_MATKEY_SHADING_MODEL, mode);
+    if (IsGltf(type) && mode == aiShadingMode_Unlit) { // it shines in its own colour
+        const auto own = std::ranges::find(values, int(e3_PARAM_DIFFUSE), &MODELVALUE::parameter);
+        const POINT3D color = own == values.end() ? POINT3D(1, 1, 1) : own->value;
+        values.push_back({e3_PARAM_EMISSIVE, color});
+        values.push_back({e3_PARAM_DIFFUSE, {}});
+    }
     for (const MATERIALKEY& key : NUMBERKEYS) {
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
