@@ -430,6 +430,8 @@ bool reQuantifier::changeGreed(const RegExpData& at, bool mark)
     if (!lazy && limit > minimum) {
         // Limits above what was reached all give the same, so one of them is enough, as a mark.
         int lower = highest <= minimum ? highest : std::min(std::min(limit, highest) - 1, reached);
+        // Once a lazy quantifier has given up, the same limit can match otherwise, too.
+        mark |= !node->isUnit() && surrenders != at.surrenders;
         if (!mark && lower >= reached)
             lower = reached - 1;
         if (mark || lower >= minimum) {

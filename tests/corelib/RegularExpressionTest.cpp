@@ -114,6 +114,8 @@ TEST(RegularExpression, OnlyWhatHasAGreedIsTriedAgain)
         {"(a*|b)c", "aac", "0-3 0-2"},
         {"((a+)b|a+)ac", "aaac", "0-4 0-2 -"},
         {"(\\w+,)*end", "a,b,end", "0-7 2-4"},
+        {"(?:ab|a+?)+bb", "babb", "1-4"},
+        {"(a.+?){1,2}\\b", "baaa", "1-4 1-4"},
     });
 }
 
