@@ -70,13 +70,6 @@ template<typename Ask> bool askAll(Ask ask)
     return false;
 }
 
-// The default one has no translations.
-bool hasTranslations()
-{
-    const LocalContext* const context = LocalContext::get();
-    return context->localizer != defaultLocalizer || context->localizers.size();
-}
-
 bool isKey(const String& text) { return text.ncmp("$$$", 3) == 0; }
 
 // An engine that can't answer records an error, whose text is localised, too: it isn't asked again.
@@ -206,24 +199,20 @@ String Localizer::getLocale()
     return locale;
 }
 
-bool Localizer::translate(String& text)
-{
-    String locale, info;
-    if (ScriptEngine* engine = Context::get()->engine) {
-        locale = engineText(engine, "locale");
-        info = engineText(engine, "zstringInfo");
-    }
-    if (locale.isEmpty())
-        locale = getLocale();
-    return askAll(
-        [&](const Localizer& localizer) { return localizer.getZString(text, locale, info); });
-}
-
 void Localizer::getZString(String& text)
 {
     if (isKey(text)) {
         text.replaceAll("\n", "\\n", 0); // as the translations have it
-        if (!hasTranslations() || !translate(text))
+        String locale, info;
+        if (ScriptEngine* engine = Context::get()->engine) {
+            locale = engineText(engine, "locale");
+            info = engineText(engine, "zstringInfo");
+        }
+        if (locale.isEmpty())
+            locale = getLocale();
+        const bool translated = askAll(
+            [&](const Localizer& localizer) { return localizer.getZString(text, locale, info); });
+        if (!translated)
             text.split('=');
     }
     convertEscapes(text);

@@ -36,9 +36,6 @@ public:
     static bool getErrorMessage(int code, String& text);
     static String getLocale();
     static void getZString(String& text); // resolves a key, and all escapes
-
-private:
-    static bool translate(String& key);
 };
 
 } // namespace QxCore

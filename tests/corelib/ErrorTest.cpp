@@ -143,12 +143,9 @@ TEST(Errors, MayBeErasedWhileTheyAreRecorded)
     };
     Error error(ERR_SYNTAX, "older", true);
     const auto eraser = InterfacePtr<Eraser>::own(new Eraser(error));
-    const Localizer translations; // without any, nobody needs the locale
-    Localizer::push(translations);
     Context::get()->engine = eraser.get();
     error.push(ERR_NOTOBJECT, Variant(eraser.get(), 0), nullptr);
     Context::get()->engine = nullptr;
-    Localizer::remove(translations);
     EXPECT_EQ(eraser->questions, 2);
     EXPECT_EQ(fullText(error), "it is not an object");
     EXPECT_EQ(Error().count(), 0);
