@@ -186,16 +186,6 @@ struct NamePlace {
     NameSite name;
 };
 
-struct MemberPlace {
-    Value* find(jsRunner& runner) const
-    {
-        Object* const object = slot < 0 ? runner.thisObject : runner.slots[slot].getObject();
-        return object ? object->place(id) : nullptr;
-    }
-
-    int slot, id;
-};
-
 // s = s + a + b: as with "+=", a text grows in place.
 template<class Assign, class Place> class jsOpAppend : public Assign
 {
@@ -478,8 +468,7 @@ std::vector<const jsOpcode*> getAdded(const Operand& place, const jsOpcode& valu
         return {};
     const Operand first = terms[0]->asOperand();
     const bool isCounting = terms.size() == 2 && terms[1]->asOperand().literal.isNumeric();
-    if (first.kind != place.kind || first.slot != place.slot || first.member != place.member ||
-        isCounting)
+    if (first.kind != place.kind || first.slot != place.slot || isCounting)
         return {};
     terms.erase(terms.begin());
     return terms;
@@ -499,10 +488,6 @@ OpPtr makePlainAssign(OpPtr target, OpPtr value)
     }
     if (added.empty())
         return std::make_unique<jsOpAssign>(std::move(target), std::move(value));
-    if (place.kind == Operand::MEMBER)
-        return std::make_unique<jsOpAppend<jsOpAssign, MemberPlace>>(
-            MemberPlace{place.slot, place.member}, std::move(added), std::move(target),
-            std::move(value));
     return std::make_unique<jsOpAppend<jsOpAssign, NamePlace>>(
         NamePlace{NameSite(place.slot)}, std::move(added), std::move(target), std::move(value));
 }

@@ -157,17 +157,6 @@ private:
     const OpList args;
 };
 
-// The two forms that scripts use most, without a constructor's run: new Array(), new Array(4).
-Value makeArray(RealEngine& engine, const StackSlots& args)
-{
-    const int length = args.count ? args.values[0].asInteger() : 0;
-    if (args.count > 1 || (args.count && args.values[0].tag != Value::INTEGER) || length < 0)
-        return Value::hole();
-    Object* const made = engine.quickMakeObject(CLASS_ARRAY);
-    made->setLength(static_cast<unsigned>(length));
-    return Value::object(made);
-}
-
 class jsOpNew : public jsOpcode
 {
 public:
@@ -186,16 +175,11 @@ public:
         StackSlots values(runner.engine, static_cast<int>(args.size()));
         if (!values || !evaluate(runner, args, values.values))
             return Value();
-        if (constructor.nameID == CLASS_ARRAY && constructor.callKind == Object::NATIVE) {
-            const Value made = makeArray(runner.engine, values);
-            if (made.tag != Value::HOLE)
-                return made;
-        }
-        NativeCall pieces(runner.engine, values.count);
+        Array list;
         for (int i = 0; i < values.count; ++i)
-            toVariant(values.values[i], pieces.elements()[i]);
-        WQVariant& result = pieces.result();
-        runner.engine.makeObject(result, constructor.nameID, &pieces.args(), &constructor);
+            toVariant(values.values[i], list[i]);
+        WQVariant result;
+        runner.engine.makeObject(result, constructor.nameID, &list, &constructor);
         return runner.status ? Value() : wrapResult(runner.engine, nullptr, result);
     }
     void genName(String& text) const override

@@ -266,14 +266,6 @@ public:
             callee.function = member.read(runner, self, true);
     }
     void genName(String& text) const override;
-    Operand asOperand() const override
-    {
-        if constexpr (std::is_same_v<Target, SlotOperand>)
-            return {Operand::MEMBER, target.slot, Value(), member.id};
-        if constexpr (std::is_same_v<Target, ThisOperand>)
-            return {Operand::MEMBER, -1, Value(), member.id};
-        return {};
-    }
     bool isReference() const override { return true; }
     void store(jsRunner& runner, Value value) const override
     {
@@ -346,8 +338,6 @@ public:
             return Value(base->asText().length());
         if (base->tag == Value::OBJECT && base->asObject()->isArray() && !base->asObject()->special)
             return Value::compact(base->asObject()->getLength());
-        if (base->tag == Value::OBJECT && base->asObject()->isPlainText())
-            return Value(base->asObject()->getValue().doToString(10).length());
         return this->member.read(runner, base);
     }
 };
@@ -373,8 +363,7 @@ public:
             }
         } else if (base->tag == Value::TEXT) {
             const int at = indexOf(index);
-            const Object* const above = runner.engine.getClassPrototype(CLASS_STRING);
-            if (at >= 0 && at < base->asText().length() && above && !above->hasElement(at)) {
+            if (at >= 0 && at < base->asText().length()) {
                 lastID = integerSymbol(at);
                 return textOfUnit(base->asText()[at]);
             }

@@ -151,7 +151,6 @@ void Object::setID(int newID)
         if (data.dispatcher) {
             const Locked locked(data.dispatcher->lock);
             data.dotProperties = data.dispatcher->hasDotProperties(classID);
-            data.hasOperators = data.dispatcher->hasOperators(classID);
             special |= SERVED;
         }
     }

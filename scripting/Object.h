@@ -62,7 +62,6 @@ struct ObjectData : public QxCore::Root {
     ObjectRef autostoreObject;
     ScriptClassInfo* classInfo = nullptr;
     bool dotProperties = true; // the class may answer any name
-    bool hasOperators = false; // the class defines some
 };
 
 class Object : public QxCore::StubObject, public QxCore::Listener
@@ -123,7 +122,6 @@ public:
                    ? &elements->values[at]
                    : nullptr;
     }
-    bool hasElement(int at) const { return element(at) || own(integerSymbol(at)); }
     // Where an own value lies that may simply be overwritten, or null.
     Value* place(int id) const
     {
@@ -191,8 +189,6 @@ public:
     unsigned getLength();
     void setLength(unsigned length);
     bool isArray() const { return classID == CLASS_ARRAY; }
-    // Whether it is a String object without a length of its own.
-    bool isPlainText() const { return classID == CLASS_STRING && !special && !own(SYM_LENGTH); }
     virtual QxCore::String getSource() { return QxCore::String(); }
     QxCore::ClassInfo* getClassInfo(); // the caller releases it
     QxCore::ScriptEngine* getVarnelEngine() const override;

@@ -311,9 +311,6 @@ bool Object::hasOperators()
             const Locked locked(step->live->lock);
             if (step->live->hasOperators())
                 return true;
-        } else if (step->special & SERVED) {
-            if (step->more->hasOperators)
-                return true;
         } else if (Dispatcher* const dispatcher = step->getDispatcher()) {
             const Locked locked(dispatcher->lock);
             if (dispatcher->hasOperators(step->classID))

@@ -309,23 +309,19 @@ void Object::gc(RealEngine& engine)
         });
     }
 
-    bool isAnyDead = false;
-    forEach([&isAnyDead](Object& object) {
+    forEach([](Object& object) {
         const bool isDead = !(object.held & ~HELDCOUNT) && object.state != ENDING;
         object.held = isDead ? unsigned(DOOMED) : 0;
         object.refCount += isDead;
-        isAnyDead |= isDead;
     });
-    if (isAnyDead) {
-        forEach([](Object& object) {
-            if (object.held == DOOMED)
-                object.erase();
-        });
-        forEach([](Object& object) {
-            if (object.held == DOOMED && --object.refCount == 0)
-                delete &object;
-        });
-    }
+    forEach([](Object& object) {
+        if (object.held == DOOMED)
+            object.erase();
+    });
+    forEach([](Object& object) {
+        if (object.held == DOOMED && --object.refCount == 0)
+            delete &object;
+    });
     engine.collecting = false;
     endAll(engine);
 }

@@ -13,12 +13,11 @@ namespace QxScript
 
 // How another operation may read this one's value without running it.
 struct Operand {
-    enum Kind { ANY, SLOT, LITERAL, THIS, NAME, MEMBER };
+    enum Kind { ANY, SLOT, LITERAL, THIS, NAME };
 
     Kind kind = ANY;
-    int slot = 0;   // of a SLOT; the id of a NAME
-    Value literal;  // the operation's, and good as long as it lives
-    int member = 0; // the id of a MEMBER, of the object in slot, or of this when that is -1
+    int slot = 0;  // of a SLOT; the id of a NAME
+    Value literal; // the operation's, and good as long as it lives
 };
 
 // What a call needs of the operation that names the function.

@@ -110,26 +110,6 @@ void getTime(Arguments& a, jsDateTime& record) { a.result->setDouble(record.time
 
 void getZone(Arguments& a, jsDateTime& record) { a.result->setDouble(record.offset / MS_MINUTE); }
 
-const jsDateTime* validDate(Value self)
-{
-    const Object* const object = self.getObject();
-    const bool isDate = object && object->getClass() == CLASS_DATE;
-    const auto* const record = isDate ? dynamic_cast<jsDateTime*>(object->data) : nullptr;
-    return record && record->valid ? record : nullptr;
-}
-
-template<int (*part)(double)> Value quickPart(RealEngine&, Value self, const Value*, int)
-{
-    const jsDateTime* const record = validDate(self);
-    return record ? Value(part(record->getLocal())) : Value::hole();
-}
-
-Value quickTime(RealEngine&, Value self, const Value*, int)
-{
-    const jsDateTime* const record = validDate(self);
-    return record ? Value::compact(record->time) : Value::hole();
-}
-
 // Writes the last parts, as many as there are arguments. False when one isn't a number.
 bool takeParts(const Arguments& a, double* firstPart, int most)
 {
@@ -295,24 +275,8 @@ constexpr PropEntry ROWS[] = {
     {},
 };
 
-constexpr QuickEntry QUICK[] = {
-    {"getDate", quickPart<getDate>},
-    {"getDay", quickPart<WeekDay>},
-    {"getFullYear", quickPart<getYear>},
-    {"getHours", quickPart<HourFromTime>},
-    {"getMinutes", quickPart<MinFromTime>},
-    {"getMonth", quickPart<getMonth>},
-    {"getSeconds", quickPart<SecFromTime>},
-    {"getTime", quickTime},
-    {},
-};
-
 } // namespace
 
-jsDateClass::jsDateClass()
-{
-    registerProperties(0, ROWS, "Date");
-    registerQuick(QUICK, "Date");
-}
+jsDateClass::jsDateClass() { registerProperties(0, ROWS, "Date"); }
 
 } // namespace QxScript

@@ -1,6 +1,5 @@
 #include "scripting/classes/Global.h"
 
-#include <cmath>
 #include <cstring>
 #include <memory>
 
@@ -174,42 +173,24 @@ String withoutBlanks(const String& text)
     return text.substr(begin);
 }
 
-double integerIn(const String& given, int base)
-{
-    const String text = withoutBlanks(given);
-    return text.isEmpty() ? NAN : Variant::scanInteger(text, base, Variant::SCAN_ANY, nullptr);
-}
-
-double numberIn(const String& given)
-{
-    constexpr int MODE = Variant::SCAN_ANY | Variant::SCAN_NOOCTAL | Variant::SCAN_NOHEX;
-    const String text = withoutBlanks(given);
-    return text.isEmpty() ? NAN : Variant::scanDouble(text, MODE, nullptr);
-}
-
 void parseInt(Arguments& a)
 {
-    a.result->setDouble(integerIn(a.arg(0).toString(), a.count() > 1 ? a.arg(1).getInteger() : 0));
+    const String text = withoutBlanks(a.arg(0).toString());
+    const int base = a.count() > 1 ? a.arg(1).getInteger() : 0;
+    if (text.isEmpty())
+        a.result->setNaN();
+    else
+        a.result->setDouble(Variant::scanInteger(text, base, Variant::SCAN_ANY, nullptr));
 }
 
-void parseFloat(Arguments& a) { a.result->setDouble(numberIn(a.arg(0).toString())); }
-
-Value quickIsNaN(RealEngine&, Value, const Value* args, int count)
+void parseFloat(Arguments& a)
 {
-    return count && args[0].isNumeric() ? Value(std::isnan(args[0].asNumber())) : Value::hole();
-}
-
-Value quickParseInt(RealEngine&, Value, const Value* args, int count)
-{
-    if (!count || args[0].tag != Value::TEXT || (count > 1 && args[1].tag != Value::INTEGER))
-        return Value::hole();
-    return Value::compact(integerIn(args[0].asText(), count > 1 ? args[1].asInteger() : 0));
-}
-
-Value quickParseFloat(RealEngine&, Value, const Value* args, int count)
-{
-    return count && args[0].tag == Value::TEXT ? Value::compact(numberIn(args[0].asText()))
-                                               : Value::hole();
+    constexpr int MODE = Variant::SCAN_ANY | Variant::SCAN_NOOCTAL | Variant::SCAN_NOHEX;
+    const String text = withoutBlanks(a.arg(0).toString());
+    if (text.isEmpty())
+        a.result->setNaN();
+    else
+        a.result->setDouble(Variant::scanDouble(text, MODE, nullptr));
 }
 
 // --- Languages
@@ -253,16 +234,9 @@ const PropEntry rows[] = {
     {},
 };
 
-const QuickEntry quickRows[] = {
-    {"isNaN", quickIsNaN}, {"parseInt", quickParseInt}, {"parseFloat", quickParseFloat}, {}};
-
 } // namespace
 
-jsGlobalClass::jsGlobalClass()
-{
-    registerProperties(0, rows, "global");
-    registerQuick(quickRows, "global");
-}
+jsGlobalClass::jsGlobalClass() { registerProperties(0, rows, "global"); }
 
 void jsGlobalClass::get(Arguments& a)
 {

@@ -112,24 +112,6 @@ constexpr PropEntry NUMBERROWS[] = {
     {},
 };
 
-Value quickText(RealEngine&, Value self, const Value* args, int count)
-{
-    if (!self.isNumeric() || (count && args[0].tag != Value::INTEGER))
-        return Value::hole();
-    const int radix = count ? args[0].asInteger() : 0;
-    return Value(Variant(self.asNumber()).doToString(radix ? radix : 10));
-}
-
-Value quickFixed(RealEngine&, Value self, const Value* args, int count)
-{
-    if (!self.isNumeric() || !count || args[0].tag != Value::INTEGER || args[0].asInteger() < 0 ||
-        args[0].asInteger() > MOSTDIGITS)
-        return Value::hole();
-    return Value(Variant(self.asNumber()).getString(FORM_FIXED, args[0].asInteger()));
-}
-
-constexpr QuickEntry NUMBERQUICK[] = {{"toString", quickText}, {"toFixed", quickFixed}, {}};
-
 // --- Boolean
 
 void makeBoolean(Arguments& a)
@@ -158,11 +140,7 @@ constexpr PropEntry BOOLEANROWS[] = {
 
 } // namespace
 
-jsNumberClass::jsNumberClass()
-{
-    registerProperties(0, NUMBERROWS, "Number");
-    registerQuick(NUMBERQUICK, "Number");
-}
+jsNumberClass::jsNumberClass() { registerProperties(0, NUMBERROWS, "Number"); }
 
 void jsNumberClass::get(Arguments& a)
 {

@@ -330,18 +330,6 @@ Value quickSplit(RealEngine& engine, Value self, const Value* args, int count)
                : Value::hole();
 }
 
-Value quickString(RealEngine&, Value, const Value* args, int count)
-{
-    return count ? textOf(args[0]) : Value::hole();
-}
-
-Value quickValue(RealEngine&, Value self, const Value*, int)
-{
-    Object* const object = self.getObject();
-    return object && object->getClass() == CLASS_STRING ? fromVariant(object->getValue())
-                                                        : Value::hole();
-}
-
 const PropEntry rows[] = {
     {"String", 1, 0x10A0, String_ctor, "String,what:any"},
     {"fromCharCode", 1, 0x2B0, fromCharCode, "String,code:number"},
@@ -384,9 +372,6 @@ const PropEntry rows[] = {
 };
 
 const QuickEntry quickRows[] = {
-    {"String", quickString},
-    {"toString", quickValue},
-    {"valueOf", quickValue},
     {"fromCharCode", fromCharCode},
     {"charAt", hurry<charAt>},
     {"charCodeAt", hurry<charCodeAt>},
