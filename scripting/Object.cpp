@@ -388,7 +388,18 @@ Property* Object::createRefProperty(int id, int slot, int flags)
 
 // --- The block of elements
 
-// The block begins further on or further back in its memory.
+// The block's memory begins with places that are free: what the queue has lost at its front. The
+// head moves over them, by 1 or -1, and the values stay.
+void Object::moveHead(int places)
+{
+    const Elements head = *elements;
+    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(elements) + places);
+    std::memcpy(static_cast<void*>(elements), &head, offsetof(Elements, values));
+    elements->before += places;
+    elements->capacity -= places;
+}
+
+// The head and the values move.
 void Object::moveBlock(unsigned before)
 {
     Elements* const old = elements;
@@ -499,13 +510,8 @@ bool Object::shiftElements(Value& first)
 {
     if (!isQueue())
         return false;
-    const Elements head = *elements;
-    first = head.values[0];
-    // The new head lies where the first value was.
-    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(elements) + 1);
-    std::memcpy(static_cast<void*>(elements), &head, offsetof(Elements, values));
-    ++elements->before;
-    --elements->capacity;
+    first = elements->values[0];
+    moveHead(1); // to where the first value was
     length = --elements->count;
     if (elements->first + static_cast<int>(length) == sequence - 1)
         --sequence;
@@ -523,11 +529,7 @@ bool Object::unshiftElements(Value first)
             growElements(length + room);
         moveBlock((elements->capacity - length) / 2);
     }
-    const Elements head = *elements;
-    elements = reinterpret_cast<Elements*>(reinterpret_cast<Value*>(elements) - 1);
-    std::memcpy(static_cast<void*>(elements), &head, offsetof(Elements, values));
-    --elements->before;
-    ++elements->capacity;
+    moveHead(-1);
     elements->values[0] = first;
     length = ++elements->count;
     ++sequence;

@@ -309,6 +309,7 @@ private:
         return elements->order ? elements->order[at] : elements->first + int(at);
     }
     void growElements(unsigned count);
+    void moveHead(int places);
     void moveBlock(unsigned before);
     bool isQueue() const;
     void removeElement(unsigned at);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <cstring>
 #include <functional>
 #include <new>
 #include <vector>
@@ -105,22 +104,14 @@ void forElements(Object& object, unsigned from, unsigned to, Function function)
     }
 }
 
-// As std::rotate, which moves Values one by one.
+// As std::rotate, which moves what has constructors one by one.
 void rotate(Value* first, Value* middle, Value* last)
 {
-    const auto move = [](Value* to, const Value* from, size_t count) {
-        std::memmove(static_cast<void*>(to), from, count * sizeof(Value));
+    struct Plain {
+        uint64_t words[sizeof(Value) / sizeof(uint64_t)];
     };
-    const size_t before = middle - first, behind = last - middle;
-    const std::vector<Value> aside(before < behind ? first : middle,
-                                   before < behind ? middle : last);
-    if (before < behind) {
-        move(first, middle, behind);
-        move(last - before, aside.data(), before);
-    } else {
-        move(first + behind, first, before);
-        move(first, aside.data(), behind);
-    }
+    const auto plain = [](Value* value) { return reinterpret_cast<Plain*>(value); };
+    std::rotate(plain(first), plain(middle), plain(last));
 }
 
 // Brings count elements to another place of the same object, holes too. What they leave behind is
