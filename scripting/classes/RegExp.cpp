@@ -316,10 +316,10 @@ const QuickEntry quickRows[] = {{"exec", quickExec}, {"test", quickTest}, {}};
 // written: the words are those of the original text.
 bool looksBack(const String& pattern)
 {
-    int at = pattern.find('^');
-    while (at > 0 && pattern[at - 1] == '[')
-        at = pattern.find('^', at + 1);
-    return at >= 0;
+    for (int at = pattern.find('^'); at >= 0; at = pattern.find('^', at + 1))
+        if (!at || pattern[at - 1] != '[') // no negated class
+            return true;
+    return false;
 }
 
 // The text of a replacement in progress: what is done, and what is left of the original. Matching
