@@ -1,0 +1,51 @@
+// What scripts do with long texts and arrays costs as many times more as they are longer.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <ctime>
+
+#include "Scripts.h"
+
+namespace
+{
+
+class Growth : public Scripts
+{
+protected:
+    // The processor's time for a loop of so many rounds, the least of several.
+    std::clock_t timeOf(const std::string& program, int rounds)
+    {
+        std::clock_t least = 0;
+        for (int i = 0; i < 3; ++i) {
+            const std::clock_t start = std::clock();
+            run("n = " + std::to_string(rounds) + "; " + program);
+            const std::clock_t taken = std::clock() - start;
+            least = i ? std::min(least, taken) : taken;
+        }
+        return least;
+    }
+};
+
+} // namespace
+
+TEST_F(Growth, IsInStep)
+{
+    const std::string text = "s = ''; for (i = 0; i < n; i++) s += 'ab '; ";
+    const std::string programs[] = {
+        "s = ''; for (i = 0; i < n; i++) s = s + i + ','",
+        "(function () { var s = ''; for (var i = 0; i < n; i++) s = s + i + ',' })()",
+        "a = ['']; for (i = 0; i < n; i++) a[0] += 'abcd'",
+        "o = {s: ''}; for (i = 0; i < n; i++) o.s += 'abcd'",
+        "a = []; for (i = 0; i < n; i++) a.push(i); while (a.length) a.shift()",
+        "a = []; for (i = 0; i < n; i++) a.unshift(i)",
+        text + "s.replace(/a/g, function () { return 'xy' })",
+        text + "s.replace(/[^a]/g, '')",
+        text + "s.split(' ')",
+        text + "/^(\"(\\\\.|[^\"\\\\])*?\"|[ab ])+?$/.test(s)",
+    };
+    constexpr int ROUNDS = 20000, TIMES = 8;
+    for (const std::string& program : programs) {
+        const std::clock_t few = timeOf(program, ROUNDS), many = timeOf(program, TIMES * ROUNDS);
+        EXPECT_LT(many, 3 * TIMES * few) << program; // with the square it would be TIMES * TIMES
+    }
+}
