@@ -1,6 +1,6 @@
-// Most scenes have only plain lights: points and parallel ones that don't fade. For these the
-// engine's rules (Mesh/E3GCVertexColor) are written anew for four corners; the results differ by
-// rounding. The engine itself does the rest.
+// Most scenes have plain lights only. For these the engine's rules (Mesh/E3GCVertexColor) are
+// written anew, for four corners: that takes a third of the time of a frame away. The engine itself
+// does the rest.
 #include "Lighting.h"
 
 #include <algorithm>
@@ -24,8 +24,11 @@ void Tint(RColor& color, uint32_t own)
     }
 }
 
+POINTS Four(const POINT3D& p) { return {FLOAT4{} + p.x, FLOAT4{} + p.y, FLOAT4{} + p.z}; }
+
 FLOAT4 Dot(const POINTS& a, const POINTS& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 
+// What has no length points up, as in the engine.
 POINTS Normalized(const POINTS& p)
 {
     const FLOAT4 length = _mm_sqrt_ps(Dot(p, p));
@@ -34,7 +37,7 @@ POINTS Normalized(const POINTS& p)
             isZero ? FLOAT4{} + 1 : p.z / length};
 }
 
-// 0 to 255, without a fraction.
+// A part of a colour, 0 to 255, without a fraction.
 FLOAT4 Whole(FLOAT4 part)
 {
     const FLOAT4 low = {}, high = low + 255;
@@ -52,7 +55,7 @@ INT4 Words(const FLOAT4 (&color)[3])
 POINTS LIGHTING::PLAIN::From(const POINTS& points) const
 {
     if (!isPoint)
-        return {FLOAT4{} + place.x, FLOAT4{} + place.y, FLOAT4{} + place.z};
+        return Four(place);
     return Normalized({place.x - points.x, place.y - points.y, place.z - points.z});
 }
 
@@ -63,29 +66,31 @@ LIGHTING::LIGHTING(const e3_COLLECTION* lights, bool hasHighlights, bool hasBack
 {
     for (const LIGHTCACHE* light : e3Each<LIGHTCACHE>(lights)) {
         const bool isPoint = light->type != LIGHT_INFINITE;
-        arePlain &= light->type != LIGHT_SPOT && light->type != LIGHT_DIRECTIONAL &&
-                    light->attenuation == LIGHT_ATTENUATION_NONE;
+        areAllPlain &= light->type != LIGHT_SPOT && light->type != LIGHT_DIRECTIONAL &&
+                       light->attenuation == LIGHT_ATTENUATION_NONE;
         plain.push_back({isPoint, isPoint ? light->position : light->toLight, light->color});
     }
 }
 
-void LIGHTING::Light(FOUR& four) const
+LIGHTING::COLORS LIGHTING::Light(const CORNERS& corners) const
 {
-    if (arePlain)
-        return LightFour(four);
+    if (areAllPlain)
+        return LightByPlain(corners);
+    COLORS colors;
     for (int i = 0; i < 4; ++i)
-        LightOne(four, i);
+        LightOne(corners, i, colors);
+    return colors;
 }
 
-void LIGHTING::LightFour(FOUR& four) const
+LIGHTING::COLORS LIGHTING::LightByPlain(const CORNERS& corners) const
 {
-    const MATERIALVALUES& material = *four.material;
-    four.normals = Normalized(four.normals);
+    const MATERIALVALUES& material = corners.material;
+    const POINTS normals = Normalized(corners.normals);
     FLOAT4 front[3], back[3];
     for (int k = 0; k < 3; ++k)
         front[k] = back[k] = FLOAT4{} + material.litBase[k];
     for (const PLAIN& light : plain) {
-        const FLOAT4 cosine = Dot(four.normals, light.From(four.points));
+        const FLOAT4 cosine = Dot(normals, light.From(corners.points));
         const FLOAT4 inFront = cosine > e3_LIGHTTHRESHOLD ? cosine : FLOAT4{};
         const FLOAT4 behind = cosine < -e3_LIGHTTHRESHOLD ? -cosine : FLOAT4{};
         for (int k = 0; k < 3; ++k) {
@@ -95,29 +100,27 @@ void LIGHTING::LightFour(FOUR& four) const
         }
     }
     for (int k = 0; k < 3; ++k) {
-        const FLOAT4 own = __builtin_convertvector(four.own >> 8 * k & 255, FLOAT4);
+        const FLOAT4 own = __builtin_convertvector(corners.colors >> 8 * k & 255, FLOAT4);
         front[k] = Whole(Whole(front[k] * 255) * own / 255);
         back[k] = Whole(Whole(back[k] * 255) * own / 255);
     }
-    if (hasHighlights && lights)
-        AddHighlights(four, front, back);
-    four.front = Words(front);
-    four.back = hasBackColors ? Words(back) : four.front;
+    if (hasHighlights)
+        AddHighlights(corners, normals, front, back);
+    const INT4 words = Words(front);
+    return {words, hasBackColors ? Words(back) : words};
 }
 
-// Of the side that the viewer sees.
-void LIGHTING::AddHighlights(const FOUR& four, FLOAT4 (&front)[3], FLOAT4 (&back)[3]) const
+// On the side that the viewer sees.
+void LIGHTING::AddHighlights(const CORNERS& corners, const POINTS& normals, FLOAT4 (&front)[3],
+                             FLOAT4 (&back)[3]) const
 {
-    // As in the engine: here a sharp highlight has faded.
-    constexpr float FADED = 0.8f, SHARP = 50;
-    const MATERIALVALUES& material = *four.material;
+    constexpr float FADED = 0.8f, SHARP = 50; // as in the engine: there a sharp highlight has faded
+    const MATERIALVALUES& material = corners.material;
     const float least = material.phong > SHARP ? FADED : e3_LIGHTTHRESHOLD;
-    const POINTS& p = four.points;
-    const POINT3D along = toViewer.From({});
-    const POINTS toEye = isOrtho
-                             ? POINTS{FLOAT4{} + along.x, FLOAT4{} + along.y, FLOAT4{} + along.z}
-                             : Normalized({eye.x - p.x, eye.y - p.y, eye.z - p.z});
-    const FLOAT4 facing = Dot(toEye, four.normals);
+    const POINTS& p = corners.points;
+    const POINTS toEye =
+        isOrtho ? Four(toViewer.From({})) : Normalized({eye.x - p.x, eye.y - p.y, eye.z - p.z});
+    const FLOAT4 facing = Dot(toEye, normals);
     const INT4 isFront = facing > e3_LIGHTTHRESHOLD;
     const INT4 isBack = hasBackColors ? facing < -e3_LIGHTTHRESHOLD : INT4{};
     const FLOAT4 side = isFront ? FLOAT4{} + 1 : isBack ? FLOAT4{} - 1 : FLOAT4{};
@@ -126,9 +129,8 @@ void LIGHTING::AddHighlights(const FOUR& four, FLOAT4 (&front)[3], FLOAT4 (&back
         const POINTS toLight = light.From(p);
         const POINTS half =
             Normalized({toEye.x + toLight.x, toEye.y + toLight.y, toEye.z + toLight.z});
-        const FLOAT4 cosine = Dot(half, four.normals) * side;
-        const INT4 isLit =
-            (Dot(four.normals, toLight) * side > e3_LIGHTTHRESHOLD) & (cosine > least);
+        const FLOAT4 cosine = Dot(half, normals) * side;
+        const INT4 isLit = (Dot(normals, toLight) * side > e3_LIGHTTHRESHOLD) & (cosine > least);
         FLOAT4 strength = {};
         for (int i = 0; i < 4; ++i)
             if (isLit[i])
@@ -142,21 +144,21 @@ void LIGHTING::AddHighlights(const FOUR& four, FLOAT4 (&front)[3], FLOAT4 (&back
     }
 }
 
-void LIGHTING::LightOne(FOUR& four, int i) const
+void LIGHTING::LightOne(const CORNERS& corners, int i, COLORS& out) const
 {
-    const POINT3D point(four.points.x[i], four.points.y[i], four.points.z[i]);
-    POINT3D normal(four.normals.x[i], four.normals.y[i], four.normals.z[i]);
+    const POINT3D point(corners.points.x[i], corners.points.y[i], corners.points.z[i]);
+    POINT3D normal(corners.normals.x[i], corners.normals.y[i], corners.normals.z[i]);
     normal.Normalize();
     RColor front, back;
     RColor* const backColor = hasBackColors ? &back : nullptr;
     VERTEXCOLOR color{
-        const_cast<e3_COLLECTION*>(lights), &normal, &point, four.material, &front, backColor};
+        const_cast<e3_COLLECTION*>(lights), &normal, &point, &corners.material, &front, backColor};
     _CalcVertexColor(color);
-    Tint(front, uint32_t(four.own[i]));
-    Tint(back, uint32_t(four.own[i]));
+    Tint(front, uint32_t(corners.colors[i]));
+    Tint(back, uint32_t(corners.colors[i]));
     if (hasHighlights && color.lightMask)
         e3AddHighlight(lights, uint8_t(color.lightMask), point, normal, toViewer.From(point),
-                       e3_LIGHTTHRESHOLD, four.material, &front, backColor);
-    four.front[i] = int(Word(front));
-    four.back[i] = backColor ? int(Word(back)) : four.front[i];
+                       e3_LIGHTTHRESHOLD, &corners.material, &front, backColor);
+    out.front[i] = int(Word(front));
+    out.back[i] = int(Word(backColor ? back : front));
 }

@@ -1,8 +1,8 @@
 // The light that falls on the corners of meshes, four at a time.
 #pragma once
 
-#include "MeshCopy.h"
-#include "Texture.h"
+#include "Four.h"
+#include "GCore.h"
 
 #include <vector>
 
@@ -14,35 +14,40 @@ struct POINTS {
 class LIGHTING
 {
 public:
-    // The corners share a material; the colours are 0x00BBGGRR.
-    struct FOUR {
-        const MATERIALVALUES* material;
-        POINTS points, normals; // in the world; of any length
-        INT4 own;               // colours of the corners
-        INT4 front, back;       // out
+    struct CORNERS {
+        const MATERIALVALUES& material;
+        POINTS points, normals; // in the world; normals of any length
+        INT4 colors;            // of their own, 0x00BBGGRR like those below
+    };
+    struct COLORS {
+        INT4 front, back;
     };
 
+    // Without lights everything has the colour of its material. Without colours of their own, back
+    // sides are lit like the front.
     LIGHTING(const e3_COLLECTION* lights, bool hasHighlights, bool hasBackColors, e3_LENS& lens);
 
-    void Light(FOUR& four) const;
+    COLORS Light(const CORNERS& corners) const;
 
 private:
-    void LightFour(FOUR& four) const;
-    void AddHighlights(const FOUR& four, FLOAT4 (&front)[3], FLOAT4 (&back)[3]) const;
-    void LightOne(FOUR& four, int i) const;
-
+    // A light that doesn't fade: a point, or a parallel one.
     struct PLAIN {
         bool isPoint;
-        POINT3D place; // or, of a parallel light, the direction to it
+        POINT3D place; // or the direction to a parallel one
         POINT3D color;
 
         POINTS From(const POINTS& points) const; // the directions to it
     };
 
-    const e3_COLLECTION* const lights; // LIGHTCACHE*; null: nothing is lit
+    COLORS LightByPlain(const CORNERS& corners) const;
+    void AddHighlights(const CORNERS& corners, const POINTS& normals, FLOAT4 (&front)[3],
+                       FLOAT4 (&back)[3]) const;
+    void LightOne(const CORNERS& corners, int i, COLORS& out) const;
+
+    const e3_COLLECTION* const lights; // LIGHTCACHE*
     const bool hasHighlights, hasBackColors;
-    bool arePlain = true;
     std::vector<PLAIN> plain;
+    bool areAllPlain = true;
     const e3_VIEWDIRECTION toViewer;
     const bool isOrtho;
     const POINT3D eye;

@@ -185,30 +185,24 @@ void RASTER::Project(const POINT3D& p, int level, VERTEX& out) const
     out.depth = isOrtho ? p.z - nearer * view.lens->depthRange : -out.scale * (1 + nearer);
 }
 
-// Up to four corners with the same material.
-void RASTER::MakeFour(const ENTRY& entry, const MESHCOPY::CORNER* corners, int count,
+// Up to four corners of a mesh, with the same material.
+void RASTER::MakeFour(const ENTRY& entry, std::span<const MESHCOPY::CORNER> corners,
                       VERTEX* out) const
 {
-    const auto take = [&](auto part) {
-        const int last = count - 1;
-        return FLOAT4{part(corners[0]), part(corners[std::min(1, last)]),
-                      part(corners[std::min(2, last)]), part(corners[last])};
+    const auto take = [&](POINT3D MESHCOPY::CORNER::*part) {
+        const auto at = [&](size_t i) { return corners[std::min(i, corners.size() - 1)].*part; };
+        const POINT3D a = at(0), b = at(1), c = at(2), d = at(3);
+        return POINTS{{a.x, b.x, c.x, d.x}, {a.y, b.y, c.y, d.y}, {a.z, b.z, c.z, d.z}};
     };
-    const auto takePoints = [&](POINT3D MESHCOPY::CORNER::*from) {
-        return POINTS{take([&](const auto& corner) { return (corner.*from).x; }),
-                      take([&](const auto& corner) { return (corner.*from).y; }),
-                      take([&](const auto& corner) { return (corner.*from).z; })};
-    };
-    const POINTS points = takePoints(&MESHCOPY::CORNER::point);
+    const POINTS points = take(&MESHCOPY::CORNER::point);
     const POINTS camera = Transform(entry.toCamera, points);
-    LIGHTING::FOUR four;
-    four.material = &surfaces[entry.surface + corners->material].material;
-    four.points = Transform(entry.toWorld, points);
-    four.normals = Turn(entry.normalsToWorld, takePoints(&MESHCOPY::CORNER::normal));
-    for (int i = 0; i < 4; ++i)
-        four.own[i] = int(corners[std::min(i, count - 1)].color);
-    lighting->Light(four);
-    for (int i = 0; i < count; ++i) {
+    INT4 colors = {};
+    for (size_t i = 0; i < corners.size(); ++i)
+        colors[i] = int(corners[i].color);
+    const LIGHTING::COLORS lit = lighting->Light(
+        {surfaces[entry.surface + corners[0].material].material, Transform(entry.toWorld, points),
+         Turn(entry.normalsToWorld, take(&MESHCOPY::CORNER::normal)), colors});
+    for (size_t i = 0; i < corners.size(); ++i) {
         const POINT3D point(camera.x[i], camera.y[i], camera.z[i]);
         if (IsInside(point, entry.place.isClipped))
             Project(point, entry.place.level, out[i]);
@@ -216,8 +210,8 @@ void RASTER::MakeFour(const ENTRY& entry, const MESHCOPY::CORNER* corners, int c
             out[i].x = VERTEX::CUT;
         out[i].u = corners[i].texture.x;
         out[i].v = corners[i].texture.y;
-        out[i].front = uint32_t(four.front[i]);
-        out[i].back = uint32_t(four.back[i]);
+        out[i].front = uint32_t(lit.front[i]);
+        out[i].back = uint32_t(lit.back[i]);
     }
 }
 
@@ -237,14 +231,8 @@ void RASTER::AddShape(JOB& job, uint32_t a, uint32_t b, uint32_t c, uint32_t sur
     if (!(isFront ? its.showsFront : its.showsBack))
         return;
 
-    // The pixels of which a sample may lie inside.
-    const auto [left, right] = std::minmax({p->x, q->x, r->x});
-    const auto [top, bottom] = std::minmax({p->y, q->y, r->y});
-    const int x0 = std::max((left + 255 - LASTSAMPLE) >> 8, 0);
-    const int x1 = std::min((right - FIRSTSAMPLE) >> 8, view.width - 1);
-    const int y0 = std::max((top + 255 - LASTSAMPLE) >> 8, 0);
-    const int y1 = std::min((bottom - FIRSTSAMPLE) >> 8, view.height - 1);
-    if (x0 > x1 || y0 > y1)
+    const AREA pixels = GetArea(*p, *q, *r).Common(GetViewArea());
+    if (pixels.IsEmpty())
         return;
 
     const uint32_t shape = uint32_t(job.shapes.size());
@@ -252,10 +240,9 @@ void RASTER::AddShape(JOB& job, uint32_t a, uint32_t b, uint32_t c, uint32_t sur
         std::swap(b, c);
     job.shapes.push_back(
         {{a, b, c}, surface | (isFront ? 0 : BACK), std::min({p->depth, q->depth, r->depth})});
-    const uint32_t first = uint32_t(its.layer * columns * rows);
-    for (int y = y0 / TILESIZE; y <= y1 / TILESIZE; ++y)
-        for (int x = x0 / TILESIZE; x <= x1 / TILESIZE; ++x)
-            job.found.push_back({first + uint32_t(y * columns + x), shape});
+    for (int y = pixels.top / TILESIZE; y <= pixels.bottom / TILESIZE; ++y)
+        for (int x = pixels.left / TILESIZE; x <= pixels.right / TILESIZE; ++x)
+            job.found.push_back({uint32_t(GetPlace(its.layer, y * columns + x)), shape});
 }
 
 void RASTER::AddFan(JOB& job, const VERTEX* corners, int count, uint32_t surface,
@@ -522,10 +509,8 @@ void RASTER::Touch(const JOB& job)
     if (isNewView)
         return; // all tiles are touched
     const size_t tiles = isModelTouched.size();
-    for (size_t tile = 0; tile + 1 < job.starts.size(); ++tile)
-        if (job.starts[tile] < job.starts[tile + 1])
-            (tile / tiles == LAYER_OVERLAYS ? areOverlaysTouched : isModelTouched)[tile % tiles] =
-                true;
+    for (const auto& [tile, shape] : job.found)
+        (tile / tiles == LAYER_OVERLAYS ? areOverlaysTouched : isModelTouched)[tile % tiles] = true;
 }
 
 // Jobs without new elements stay.
@@ -558,12 +543,14 @@ void RASTER::MakeVertices(uint32_t first)
                            return;
                        const std::span corners(entry.copy->corners);
                        last = std::min(last, uint32_t(corners.size()));
-                       for (uint32_t next = i; i < last; i = next) {
-                           while (next < std::min(i + 4, last) &&
-                                  corners[next].material == corners[i].material)
-                               ++next;
-                           MakeFour(entry, &corners[i], int(next - i),
+                       while (i < last) {
+                           uint32_t count = 1;
+                           while (count < 4 && i + count < last &&
+                                  corners[i + count].material == corners[i].material)
+                               ++count;
+                           MakeFour(entry, corners.subspan(i, count),
                                     &vertices[entry.firstVertex + i]);
+                           i += count;
                        }
                    });
     });
@@ -580,13 +567,8 @@ void RASTER::MakeJobs(uint32_t firstNew)
         jobs[jobCount].begin = begin;
         jobs[jobCount++].end = begin = end;
     }
-    found.resize(e3WorkerCount());
-    e3Parallel(jobCount - firstJob, 1, [&](uint32_t i, uint32_t) {
-        JOB& job = jobs[firstJob + i];
-        job.found.swap(found[e3WorkerNumber()]); // its room serves all jobs in turn
-        Collect(job);
-        job.found.swap(found[e3WorkerNumber()]);
-    });
+    e3Parallel(jobCount - firstJob, 1,
+               [&](uint32_t job, uint32_t) { Collect(jobs[firstJob + job]); });
     for (uint32_t job = firstJob; job < jobCount; ++job)
         if (jobs[job].begin >= firstNew)
             Touch(jobs[job]);

@@ -13,28 +13,18 @@
 // the mouse costs little, however large the model is.
 #pragma once
 
+#include "Coverage.h"
 #include "Lighting.h"
 #include "MeshCopy.h"
 #include "Texture.h"
 
 #include <array>
-#include <climits>
 #include <optional>
 #include <span>
 
-struct VERTEX {
-    static constexpr int CUT = INT_MIN;
-
-    int x, y;    // in 1/256 pixel from the top left corner; x is CUT where triangles must be cut
-    float depth; // grows with the distance and is linear on the screen
-    float scale; // 1 / distance in perspective, else 1: makes the rest linear on the screen
-    uint32_t front, back; // the colours of both sides, 0x00BBGGRR
-    float u, v;           // as in the mesh: each map transforms them
-};
-
-// When things are painted: what is solid finds its order by depth, lines win against the faces on
-// which they lie, and the rest is blended in calling order. Overlays lie over the finished picture,
-// whatever their depth.
+// When things are painted: what is solid, then lines, which win against the faces on which they
+// lie, then what is translucent. Each finds its order by depth. Overlays lie over the finished
+// picture, in calling order.
 enum LAYER : int { LAYER_SOLID, LAYER_LINES, LAYER_BLENDED, LAYER_OVERLAYS, LAYER_COUNT };
 
 struct SURFACE {
@@ -129,9 +119,6 @@ public:
 
 private:
     friend class TILE;
-    friend class SHADER;
-
-    static constexpr int TILESIZE = 64;
 
     struct ENTRY {
         std::shared_ptr<const MESHCOPY> copy;
@@ -146,9 +133,9 @@ private:
         uint32_t firstElement = 0;
         uint32_t firstTriangle = 0; // of the copy
         uint32_t count = 0;         // elements
-        // While the frame is painted; not set where nothing is made anew.
-        matrix3d toWorld, toCamera, normalsToWorld;
-        bool isMirrored;
+        // While the frame is painted, if anything is made anew.
+        matrix3d toWorld{MATRIX3D()}, toCamera{MATRIX3D()}, normalsToWorld{MATRIX3D()};
+        bool isMirrored = false;
     };
 
     struct CORNER; // of a triangle that may have to be cut
@@ -157,16 +144,14 @@ private:
         uint32_t surface;    // with BACK: seen from behind
         float nearest;       // depth of a corner
     };
-    using FOUND = std::vector<std::pair<uint32_t, uint32_t>>; // tile of a layer, shape
-    // The triangles that come from at most PIECE elements. Workers fill neighbours at the same
-    // time, so these share no line of the processor's cache.
-    struct alignas(64) JOB {
+    // The triangles that come from at most PIECE elements.
+    struct JOB {
         uint32_t begin, end; // elements
         std::vector<SHAPE> shapes;
         std::vector<VERTEX> vertices;
-        std::vector<uint32_t> starts; // of each layer's tiles in the list
-        std::vector<uint32_t> list;   // shapes, tile by tile
-        FOUND found;                  // while it is made
+        std::vector<std::pair<uint32_t, uint32_t>> found; // tile of a layer, shape
+        std::vector<uint32_t> starts;                     // of each layer's tiles in the list
+        std::vector<uint32_t> list;                       // shapes, tile by tile
     };
     struct VEIL;
     struct VEILS;
@@ -205,8 +190,7 @@ private:
     void Prepare(ENTRY& entry) const;
     template<class Job>
     void ForEntries(uint32_t ENTRY::*first, uint32_t begin, uint32_t end, Job job) const;
-    void MakeFour(const ENTRY& entry, const MESHCOPY::CORNER* corners, int count,
-                  VERTEX* out) const;
+    void MakeFour(const ENTRY& entry, std::span<const MESHCOPY::CORNER> corners, VERTEX* out) const;
     bool IsInside(const POINT3D& camera, bool isClipped) const;
     void Project(const POINT3D& camera, int level, VERTEX& out) const;
 
@@ -227,6 +211,25 @@ private:
         return corner & OWN ? job.vertices[corner & ~OWN] : vertices[corner];
     }
 
+    // What tiles ask for. A facet's number is made of those of its job and its shape.
+    FACET GetFacet(const JOB& job, uint32_t shape) const
+    {
+        const auto& [corners, surface, nearest] = job.shapes[shape];
+        return {At(job, corners[0]),       At(job, corners[1]),  At(job, corners[2]),
+                surfaces[surface & ~BACK], bool(surface & BACK), nearest};
+    }
+    FACET GetFacet(int number) const
+    {
+        return GetFacet(jobs[uint32_t(number) >> SHAPEBITS], number & ((1 << SHAPEBITS) - 1));
+    }
+    size_t GetPlace(LAYER layer, int tile) const { return size_t(layer) * columns * rows + tile; }
+    AREA GetTileArea(int tile) const
+    {
+        const int left = tile % columns * TILESIZE, top = tile / columns * TILESIZE;
+        return AREA{left, top, left + TILESIZE - 1, top + TILESIZE - 1}.Common(GetViewArea());
+    }
+    AREA GetViewArea() const { return {0, 0, view.width - 1, view.height - 1}; }
+
     std::vector<ENTRY> entries;
     std::vector<SURFACE> surfaces;
     size_t lastGroup = 0; // of surfaces
@@ -243,8 +246,7 @@ private:
     uint32_t jobCount = 0;
     bool isNewView = true;
     std::vector<uint8_t> isModelTouched, areOverlaysTouched; // of each tile: it must be painted
-    std::vector<std::unique_ptr<SAMPLES>> samples;           // for each worker, like the next one
-    std::vector<FOUND> found;
+    std::vector<std::unique_ptr<SAMPLES>> samples;           // for each worker
 
     // The last frame.
     std::vector<ENTRY> paintedEntries;

@@ -3,7 +3,6 @@
 #include "GCore.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 TEXTURE::TEXTURE(TPicture& picture)
@@ -48,7 +47,7 @@ FLOAT4 TEXTURE::At(float u, float v, float density, bool clampU, bool clampV) co
 {
     const float covered = density * float(levels[0].width) * float(levels[0].height);
     // A level has a quarter of the texels of the one before.
-    const int wanted = covered > 1 ? ((std::bit_cast<int>(covered) >> 23) - 127) / 2 : 0;
+    const int wanted = covered > 1 ? std::ilogb(covered) / 2 : 0;
     const LEVEL& level = levels[std::clamp(wanted, 0, int(levels.size()) - 1)];
 
     // The position between the middles of two texels, and the place of both.

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numbers>
+#include <span>
 
 using testing::AllOf;
 using testing::Each;
@@ -138,6 +140,52 @@ TEST_F(SoftwareRenderer, SmoothsSidesAndHidesSeams)
             EXPECT_NEAR(Pixel(90, 50) & 0xFF, full * quarters / 4, 1);
             EXPECT_THAT(Reds(52, 32, 36, 1, 1), Each(AllOf(Ge(full - 1), Le(full + 1))));
         }
+}
+
+// Each sample belongs to one triangle: a hole would be darker than the rest, and an overlap
+// lighter.
+TEST_F(SoftwareRenderer, TrianglesOfAnySizeMeetExactly)
+{
+    Random15 random;
+    const auto any = [&] { return random() / 32768.; };
+    for (const double reach : {3., 12., 70., 5000.})
+        for (int step = 0; step < 20; ++step) {
+            const double x = 80 + 40 * any(), y = 40 + 40 * any();
+            std::vector<POINT3D> fan = {At(x, y)};
+            for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.3 * any())
+                fan.push_back(At(x + reach * std::cos(angle), y + reach * std::sin(angle)));
+            fan.push_back(fan[1]);
+            Draw([&] {
+                driver->DrawPolygon(fan.data(), nullptr, int(fan.size()), 0x80000000 | WHITE,
+                                    DRIVER_FACE_TRANSLUCENT);
+            });
+            const int inside = int(std::min(reach * 0.6, 30.)) - 1;
+            for (int i = -inside; i <= inside; ++i)
+                EXPECT_THAT(Reds(int(x) - inside, int(y) + i, 2 * inside + 1, 1, 0),
+                            Each(AllOf(Ge(127), Le(129))))
+                    << "reaching " << reach << " in step " << step;
+        }
+}
+
+TEST_F(SoftwareRenderer, FillsViewsOfAnySize)
+{
+    for (const auto& [width, height] : {std::pair(1, 1), {63, 65}, {64, 128}, {3, 5000}}) {
+        scene->SetViewSize(viewport, width, height, true);
+        scene->CheckLens(viewport, nullptr);
+        const POINT3D face[] = {At(-10, -10), At(-10, 3 * height + 10), At(3 * width + 10, -10)};
+        driver->SetViewportSize(width, height);
+        driver->FramePhase(DRIVER_PHASE_BACKGROUND, 1);
+        driver->SetBackground(0);
+        driver->DrawPolygon(face, nullptr, 3, WHITE, DRIVER_FACE_OPAQUE);
+        driver->FramePhase(DRIVER_PHASE_DRAWN, 0);
+        const auto* const rows = reinterpret_cast<const unsigned char*>(
+            driver->GetFrameData(DRIVER_FRAMEDATA_PIXELS, 0));
+        ASSERT_TRUE(rows);
+        for (int y = 0; y < height; ++y)
+            EXPECT_THAT(std::span(rows + size_t(y) * ScanBytes(width, 24), size_t(width) * 3),
+                        Each(255))
+                << width << " x " << height << " in row " << y;
+    }
 }
 
 TEST_F(SoftwareRenderer, ShowsWhatIsNearer)
@@ -271,6 +319,20 @@ TEST_F(SoftwareRenderer, CornersColourTheirSurface)
     for (const int part : {10, 50, 90}) {
         EXPECT_NEAR(Pixel(50 + part, 60) & 0xFF, 255 * (100 - part) / 100, 3);
         EXPECT_NEAR(Pixel(50 + part, 60) >> 8 & 0xFF, 255 * part / 100, 3);
+    }
+}
+
+TEST_F(SoftwareRenderer, PicturesHaveAnySize)
+{
+    MATERIAL3D* const material = AddBoard();
+    for (const auto& [width, height] : {std::pair(1, 1), {1, 7}, {5, 3}, {257, 2}}) {
+        const e3_PTR<TPicture> picture(new TPicture(width, height, 0));
+        for (int i = 0; i < width * height; ++i)
+            picture->_SetPixel(i % width, i / width, GREEN);
+        scene->ReplaceTexture2(material, picture.get(), MAP_DIFFUSE);
+        Render();
+        for (int x = 51; x < 150; x += 7)
+            EXPECT_EQ(Pixel(x, 25 + x / 2) & 0xFFFFFF, GREEN) << width << " x " << height;
     }
 }
 
