@@ -339,7 +339,8 @@ void SceneBuilder::AddObjects(e3_NODE* node, const MODELNODE& from)
             mesh = MakeMesh(model.meshes[from.mesh]);
         e3_NODE* const place = add(mesh);
         if (!mesh->facecount && !mesh->linecount) // else nothing of a point cloud would be seen
-            place->renderMode = RENDER_MODE_VERTICES;
+            place->renderMode =
+                mesh->HasLitPoints() ? RENDER_MODE_SHADED_VERTICES : RENDER_MODE_VERTICES;
     }
     if (from.camera != MODEL_NONE) {
         const MODELCAMERA& camera = model.cameras[from.camera];
@@ -381,13 +382,26 @@ e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
     std::ranges::copy(from.points.elements, mesh->points);
     if (!from.sizes.empty())
         AddFaces(mesh, from);
-    else if (from.colors.elements.size() == mesh->pointcount &&
-             mesh->CreateCPoints(mesh->pointcount, false))
-        std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
+    else
+        AddPointLooks(mesh, from);
     if (!from.lines.empty())
         AddLines(mesh, from);
     mesh->Flush();
     return mesh;
+}
+
+// Without faces, points have colours of their own, in which the light is already, or are lit by
+// normals.
+void SceneBuilder::AddPointLooks(TOBJ3D* mesh, const MODELMESH& from)
+{
+    const uint32_t count = mesh->pointcount;
+    const auto isKnown = [](const POINT3D& normal) { return normal != POINT3D(); };
+    if (from.colors.elements.size() == count && mesh->CreateCPoints(count, false))
+        std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
+    else if (from.normals.elements.size() == count &&
+             std::ranges::any_of(from.normals.elements, isKnown) &&
+             mesh->CreateNPoints(count, false))
+        std::ranges::copy(from.normals.elements, mesh->normalpoints);
 }
 
 void SceneBuilder::AddFaces(TOBJ3D* mesh, const MODELMESH& from)

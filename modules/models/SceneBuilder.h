@@ -23,6 +23,7 @@ private:
     void AddSkins(const std::vector<e3_NODE*>& nodes);
     void AddObjects(e3_NODE* node, const MODELNODE& from);
     e3_PTR<TOBJ3D> MakeMesh(const MODELMESH& from);
+    void AddPointLooks(TOBJ3D* mesh, const MODELMESH& from);
     void AddFaces(TOBJ3D* mesh, const MODELMESH& from);
     void AddLines(TOBJ3D* mesh, const MODELMESH& from);
     MATERIAL3D* GetMaterial(uint32_t number);

@@ -353,9 +353,15 @@ void SoftwareRenderer::DrawMeshColorPoints(TOBJ3D* mesh)
 
 void SoftwareRenderer::DrawMeshShadedPoints(TOBJ3D* mesh)
 {
+    e3_VIEWDIRECTION toViewer(viewport->lens);
+    toViewer.ToObject(place.world);
     std::vector<MARK> marks;
-    for (uint32_t i = 0; mesh->rverts && mesh->rvcolors && i < mesh->rvcount; ++i)
-        marks.push_back({mesh->points[mesh->rverts[i].point], Word(mesh->rvcolors[i].color)});
+    for (uint32_t i = 0; mesh->rverts && mesh->rvcolors && i < mesh->rvcount; ++i) {
+        const POINT3D& point = mesh->points[mesh->rverts[i].point];
+        const bool isBack =
+            mesh->rvbackcolors && Dot(toViewer.From(point), *mesh->rverts[i].normal) < 0;
+        marks.push_back({point, Word(isBack ? mesh->rvbackcolors[i] : mesh->rvcolors[i].color)});
+    }
     AddMarks(marks, POINTSIZE);
 }
 

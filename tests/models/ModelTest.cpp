@@ -417,6 +417,32 @@ TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)
     EXPECT_EQ(top->renderMode, RENDER_MODE_VERTICES);
 }
 
+TEST_F(ModelTest, PointsWithNormalsAreLit)
+{
+    struct CASE {
+        std::string properties, values;
+        RENDER_MODE mode;
+    };
+    const std::string normal = "property float nx\nproperty float ny\nproperty float nz\n";
+    const CASE cases[] = {
+        {"", "", RENDER_MODE_VERTICES},
+        {normal, " 0 0 0", RENDER_MODE_VERTICES}, // some programs write these for all points
+        {normal, " 0 2 0", RENDER_MODE_SHADED_VERTICES},
+    };
+    for (const CASE& expected : cases) {
+        std::string text = "ply\nformat ascii 1.0\nelement vertex 2\nproperty float x\n"
+                           "property float y\nproperty float z\n" +
+                           expected.properties + "end_header\n0 0 0" + expected.values + "\n1 1 0" +
+                           expected.values + "\n";
+        const e3_PTR<e3_STREAM> stream(
+            e3_STREAM::CreateFromMemory(text.data(), uint32_t(text.size())));
+        ASSERT_TRUE(Load(stream)) << text;
+        const int last = scene->nodeList->count - 1;
+        EXPECT_EQ(static_cast<e3_NODE*>(scene->nodeList->At(last))->renderMode, expected.mode)
+            << text;
+    }
+}
+
 // Common files and rare ones are read by different readers.
 TEST_F(ModelTest, ObjKeepsGroupsSmoothingAndAllWaysToCountPoints)
 {

@@ -240,6 +240,29 @@ TEST_F(SoftwareRenderer, ShowsThePointsOfAMesh)
         EXPECT_EQ(Pixel(x, y), 0xFF000000 | RED);
 }
 
+// A normal may point to either side.
+TEST_F(SoftwareRenderer, LightsPointsByTheirNormals)
+{
+    scene->SetParam(SCENE_PARAM_LIGHTSCHEME, LIGHT_SCHEME_CAD, e3_VALUE_INT);
+    const e3_PTR<TOBJ3D> cloud(new TOBJ3D(scene.get()));
+    cloud->CreatePoints(3, false);
+    cloud->CreateNPoints(3, false);
+    const POINT3D towards = At(100, 60, 1) - At(100, 60, 2), aside = At(100, 60) - At(200, 60);
+    const POINT3D normals[] = {towards, -towards, aside};
+    for (int i = 0; i < 3; ++i) {
+        cloud->points[i] = At(95 + 5 * i, 60);
+        cloud->normalpoints[i] = normals[i];
+    }
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(cloud.get());
+    node->renderMode = RENDER_MODE_SHADED_VERTICES;
+    Render();
+    const std::vector<int> light = Reds(95, 60, 3, 5, 0);
+    EXPECT_GT(light[0], 100);
+    EXPECT_NEAR(light[1], light[0], 3);
+    EXPECT_LT(light[2], light[0] / 2);
+}
+
 TEST_F(SoftwareRenderer, FollowsPerspective)
 {
     // Half of the way between 2 and 6 from the eye is seen at three quarters of the picture's way.

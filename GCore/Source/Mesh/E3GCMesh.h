@@ -491,6 +491,10 @@ public:
     void TestTriangles(const wchar_t* name);
     bool BuildEdgeList(bool silhouette);
     E3RESULT ConstructSmoothGroups(float cosine, SMOOTH_MODE mode, e3_CONTEXT* context);
+    bool HasLitPoints() const // without faces: a normal for each
+    {
+        return !facecount && normalpoints && normalcount == pointcount;
+    }
     void SetSmooth(float angle); // radians; below 0: the scene's
 
     // Mode 1: of triangles, 2: of vertices, 4: stored normals go through the matrix.

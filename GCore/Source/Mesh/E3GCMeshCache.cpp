@@ -147,6 +147,8 @@ uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE mode, uint32_t request)
     case RENDER_MODE_SHADED_VERTICES:
         parts |= e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS | VERTICES | e3_CACHE_VERTEXCOLORS |
                  highlights(e3_CACHE_VERTEXHIGHLIGHTS);
+        if (HasLitPoints()) // their normals may point to either side
+            parts |= e3_CACHE_TWOSIDED;
         break;
     case RENDER_MODE_WIREFRAME:
         parts |= WIRES;

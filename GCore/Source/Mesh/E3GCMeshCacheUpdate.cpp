@@ -19,6 +19,7 @@ constexpr uint32_t VERTEXPARTS = e3_CACHE_VERTEXCOLORS | e3_CACHE_VERTEXHIGHLIGH
 constexpr uint32_t FACETPARTS = e3_CACHE_FACETCOLORS | e3_CACHE_FACETHIGHLIGHTS;
 constexpr uint32_t COLORPARTS = VERTEXPARTS | FACETPARTS;
 constexpr uint32_t COLORKIND = e3_MESHOPT_TINTS | e3_MESHOPT_BACKGROUND;
+constexpr uint32_t TRIANGLEPARTS = e3_CACHE_TRIANGLES | e3_CACHE_EDGES;
 constexpr uint32_t EDGEPARTS = e3_CACHE_SILHOUETTE | e3_CACHE_CREASES;
 
 // The materials have other colours while this exists.
@@ -47,7 +48,8 @@ class CACHEUPDATE
 public:
     CACHEUPDATE(TOBJ3D& mesh, uint32_t request, const MATRIX3D* world, e3_VIEWPORT* viewport,
                 e3_CONTEXT* context)
-        : mesh(mesh), request(request), world(world), viewport(viewport), context(context),
+        : mesh(mesh), request(mesh.facecount ? request : request & ~TRIANGLEPARTS), world(world),
+          viewport(viewport), context(context),
           isObjectSpace(request & e3_CACHE_DRAWING && request & e3_CACHE_DRIVERLIGHTS)
     {
     }
@@ -286,8 +288,9 @@ E3RESULT TOBJ3D::UpdateGeometryCache(uint32_t request, const MATRIX3D* world, e3
         if (request & e3_CACHE_VISIBILITY && !CheckPerspective(request, viewport, world) &&
             request & e3_CACHE_DRAWING)
             return 0;
-        const E3RESULT result =
-            facecount ? CACHEUPDATE(*this, request, world, viewport, context).Run() : 1;
+        const E3RESULT result = facecount || HasLitPoints()
+                                    ? CACHEUPDATE(*this, request, world, viewport, context).Run()
+                                    : 1;
         const uint32_t edgeParts = request & EDGEPARTS & ~cacheflags;
         if (result >= -1 && edgeParts && CalcEdgeFlags(viewport, request, world))
             cacheflags |= edgeParts;

@@ -250,6 +250,20 @@ void JoinParts(TOBJ3D& mesh, const e3_CORNERTABLE& table, std::vector<PART>& par
         mesh.renderstate |= e3_MESHSTATE_STOREDNORMALS;
 }
 
+// Without faces each point is a vertex, with its own normal.
+void TakePoints(TOBJ3D& mesh)
+{
+    mesh.vncount = mesh.rvcount = mesh.pointcount;
+    mesh.vnormals = MakeRArray<POINT3D>(mesh.vncount);
+    mesh.vnlookup = MakeRArray<uint32_t>(mesh.vncount);
+    mesh.rverts = MakeRArray<RNormal>(mesh.rvcount);
+    for (uint32_t i = 0; i < mesh.pointcount; ++i) {
+        mesh.vnlookup[i] = i;
+        mesh.rverts[i] = {&mesh.vnormals[i], i};
+    }
+    mesh.renderstate |= e3_MESHSTATE_STOREDNORMALS;
+}
+
 } // namespace
 
 E3RESULT TOBJ3D::ConstructSmoothGroups(float cosine, SMOOTH_MODE mode, e3_CONTEXT* context)
@@ -259,12 +273,16 @@ E3RESULT TOBJ3D::ConstructSmoothGroups(float cosine, SMOOTH_MODE mode, e3_CONTEX
     };
     DeleteItem(e3_ITEM_TANGENTS);
     vnlookup.reset();
-    if (!pointcount || !facecount)
+    if (!pointcount || !(facecount || HasLitPoints()))
         return 1;
     if (isInterrupted())
         return -1;
     revision = NewRevision();
     try {
+        if (!facecount) {
+            TakePoints(*this);
+            return 1;
+        }
         const e3_CORNERTABLE table(*this);
         if (mode == SMOOTH_NORMALS)
             ReportWrongNormals(*this);

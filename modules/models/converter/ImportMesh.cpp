@@ -61,13 +61,14 @@ void SetCorners(MODELCHANNEL<Element>& channel, const e3_LARGEARRAY<uint32_t>& n
     channel.corners = Keep(std::move(corners));
 }
 
-// Without faces each point has a colour of its own.
-std::span<const MODELCOLOR> ColorPoints(const e3_LARGEARRAY<MODELCOLOR>& colors,
-                                        const e3_LARGEARRAY<uint32_t>& places, size_t count)
+// Without faces each point has a value of its own.
+template<class Element>
+std::span<const Element> TakeForPoints(const e3_LARGEARRAY<Element>& all,
+                                       const e3_LARGEARRAY<uint32_t>& places, size_t count)
 {
-    e3_LARGEARRAY<MODELCOLOR> kept(count);
+    e3_LARGEARRAY<Element> kept(count);
     for (size_t vertex = 0; vertex < places.size(); ++vertex)
-        kept[places[vertex]] = colors[vertex];
+        kept[places[vertex]] = all[vertex];
     return Keep(std::move(kept));
 }
 
@@ -242,7 +243,11 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     result.lineMaterials = KeepValues(std::move(faces.lineMaterials));
 
     const auto addChannel = [&]<class Element>(MODELCHANNEL<Element>& channel, const auto& get) {
-        SetCorners(channel, Weld(Gather<Element>(parts, get), channel), faces.vertices);
+        const e3_LARGEARRAY<Element> all = Gather<Element>(parts, get);
+        if (result.sizes.empty())
+            channel.elements = TakeForPoints(all, places, result.points.elements.size());
+        else
+            SetCorners(channel, Weld(all, channel), faces.vertices);
     };
     if (hasNormals && result.bones.empty() &&
         result.shapes.empty()) // or they would stay while the mesh bends
@@ -255,10 +260,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         const POINT3D color{c.r, c.g, c.b};
         return MODELCOLOR{isGltf ? ToScreen(color) : color, c.a};
     };
-    if (hasColors && result.sizes.empty())
-        result.colors.elements =
-            ColorPoints(Gather<MODELCOLOR>(parts, getColor), places, result.points.elements.size());
-    else if (hasColors)
+    if (hasColors)
         addChannel(result.colors, getColor);
     result.textures.resize(channelCount);
     for (uint32_t n = 0; n < channelCount; ++n)
