@@ -51,6 +51,7 @@ template<e3_PTR<TOBJ3D> make(TSCENE3D*)> void Paint(benchmark::State& state)
     const RunningEngine engine;
     const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr));
     scene->render->gridMode = GRID_MODE_OFF;
+    scene->SetLight(LIGHT_SCHEME_CAD);
     e3_VIEWPORT* const viewport = scene->CreateViewport(nullptr, WIDTH, HEIGHT, e3_VIEWPORT_MODEL);
     scene->ChooseDriver(nullptr, E3_DEFAULTDRIVER);
     scene->OnDriverChanged();
@@ -96,9 +97,11 @@ BENCHMARK(Paint<MakeSmallTriangles>)
     ->ArgName("surface")
     ->DenseRange(PLAIN, TRANSLUCENT)
     ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
     ->UseRealTime();
 BENCHMARK(Paint<MakeLargeTriangles>)
     ->ArgName("surface")
     ->DenseRange(PLAIN, TRANSLUCENT)
     ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
     ->UseRealTime();

@@ -1,6 +1,8 @@
 // What scripts see of the scene and its lists.
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "GCore.h"
 #include "ScriptedScene.h"
 
@@ -177,6 +179,25 @@ TEST_F(SceneObject, ListsAreSearchedAndShortened)
     const std::string guid = std::string("a.objectGUID = b.objectGUID = ") + GUID +
                              ", l.getByGUID(" + GUID + ") == a"; // the first one
     EXPECT_EQ(Try(guid), L"true");
+}
+
+// Scripts go over all parts of a model.
+TEST_F(SceneObject, SearchingAndShorteningListsTakesNoLongerForEachOfMany)
+{
+    const auto measure = [&](int count) {
+        for (int i = 0; i < count; ++i)
+            scene->CreateChild(0, nullptr, "e3_mesh")->SetNameA(("p" + std::to_string(i)).c_str());
+        script().UpdateCollections();
+        const std::clock_t start = std::clock();
+        EXPECT_EQ(host.Run("var l = scene.meshes, found = 0;"
+                           "for (var i = 0; l.getByName('p' + i); ++i) ++found;"
+                           "while (l.count) l.removeByIndex(0);"
+                           "console.print(found)"),
+                  std::to_wstring(count));
+        return double(std::clock() - start);
+    };
+    const double few = measure(1000);
+    EXPECT_LT(measure(10000), 40 * few);
 }
 
 TEST_F(SceneObject, HasOneClippingPlane)

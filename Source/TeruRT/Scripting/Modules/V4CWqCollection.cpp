@@ -56,9 +56,6 @@ void V4CWqCollection::Pick() const
 {
     if (!scene || !std::exchange(isStale, false))
         return;
-    const std::array state = {treeChanges, unsigned(scene->nodeList->count)};
-    if (std::exchange(pickedAt, state) == state)
-        return;
     ++changes;
     picked.clear();
     for (e3_NODE* node : e3Each<e3_NODE>(scene->nodeList)) {
@@ -105,8 +102,8 @@ V4CWqCollection::Found V4CWqCollection::Show(e3_EXTENSION* entry) const
 
 // --- Searching
 
-// The first search after a change reads the entries from the end; the next ones know where the last
-// entry stands that can be meant.
+// Answers the last entry that has the wanted value. The first search after a change reads the
+// entries from the end; if another one follows, it makes a table that tells where to begin.
 template<class Value, class Read>
 V4CWqCollection::Found V4CWqCollection::FindLast(TABLE& table, const Value& wanted, Read read) const
 {
@@ -203,7 +200,6 @@ void V4CWqCollection::Remove(int index)
     ++changes;
     if (IsPicked()) {
         picked.erase(picked.begin() + index);
-        pickedAt = {};
         return;
     }
     V4CTeruInstance* const instance = GetInstance();

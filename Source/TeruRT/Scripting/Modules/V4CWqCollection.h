@@ -68,7 +68,6 @@ private:
     const Kind kind;
     mutable std::deque<e3_LINK<e3_NODE>> picked;
     mutable bool isStale = true;
-    mutable unsigned changes = 0;               // of the list, by scripts or because it was stale
-    mutable std::array<unsigned, 2> pickedAt{}; // treeChanges, and the length of the scene's list
+    mutable unsigned changes = 0; // of the list, by scripts or because it was stale
     TABLE names, ids;
 };
