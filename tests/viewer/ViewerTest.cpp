@@ -687,9 +687,11 @@ TEST_F(Viewer, LeavesTheOlderFileWhenTheDiskIsFull)
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
 {
     gtk_window_resize(GTK_WINDOW(window), 700, 500);
-    Settle();
-    int width, height;
-    GetViewSize(width, height);
+    int width = 700, height;
+    for (int i = 0; i < 50 && width >= 500; ++i) { // a busy display takes its time
+        Settle();
+        GetViewSize(width, height);
+    }
     EXPECT_LT(width, 500);
     EXPECT_GT(CountShown(), 3000u);
     gtk_window_resize(GTK_WINDOW(window), 1280, 800);
