@@ -53,38 +53,25 @@ void V4CTeruInstance::MoveAnimation(double delta)
 bool V4CAdvance(V4CPlayState& state, int& direction, double& time, const V4CAnimationInfo& range,
                 double delta)
 {
-    const auto countLoop = [&] {
+    const bool turns = state.mode == V4E_PLAY_PINGPONG;
+    if (!turns && state.mode != V4E_PLAY_LOOP)
+        return false;
+    // The clip may have become another one since the last step.
+    time = std::max(std::min(time, range.end), range.start);
+    time += delta * state.speed * (turns ? direction : 1);
+    const bool isPast = time > range.end;
+    if (isPast || time < range.start) {
         if (state.loopCount > 0)
             --state.loopCount;
-    };
-    const double length = range.end - range.start;
-    time = std::max(time, range.start); // a clip may begin later than the clock
-    if (state.mode == V4E_PLAY_LOOP) {
-        time += delta * state.speed;
-        if (time > range.end) {
-            countLoop();
-            time -= length;
-            if (time > range.end)
-                time = range.start;
-        } else if (time < range.start) { // backwards
-            countLoop();
-            time += length;
-            if (time < range.start)
-                time = range.end;
+        if (turns) {
+            direction = -direction;
+            time = isPast ? range.end : range.start;
+        } else {
+            const double length = range.end - range.start;
+            time += isPast ? -length : length;
+            if (time > range.end || time < range.start)
+                time = isPast ? range.start : range.end;
         }
-    } else if (state.mode == V4E_PLAY_PINGPONG) {
-        time += delta * state.speed * direction;
-        if (time > range.end) {
-            countLoop();
-            direction = -1;
-            time = range.end;
-        } else if (time < range.start) {
-            countLoop();
-            direction = 1;
-            time = range.start;
-        }
-    } else {
-        return false;
     }
     if (!std::isfinite(time)) // the host's speed may be anything
         time = range.start;

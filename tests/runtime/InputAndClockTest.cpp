@@ -30,6 +30,14 @@ TEST(AnimationClock, PlaysLoopsAndPingPong)
         {V4E_PLAY_PINGPONG, -1, 1, 1.8, 0.5, 2.0, -1, -1, V4E_PLAY_PINGPONG},
         {V4E_PLAY_PINGPONG, -1, -1, 2.0, 0.5, 1.5, -1, -1, V4E_PLAY_PINGPONG},
         {V4E_PLAY_PINGPONG, 2, -1, 0.1, 0.5, 0.0, 1, 1, V4E_PLAY_PINGPONG},
+        // Backwards: the speed is as negative as these steps.
+        {V4E_PLAY_LOOP, -1, 1, 0.1, -0.3, 1.8, 1, -1, V4E_PLAY_LOOP},
+        {V4E_PLAY_LOOP, -1, 1, 0.1, -3.0, 2.0, 1, -1, V4E_PLAY_LOOP},
+        {V4E_PLAY_PINGPONG, -1, 1, 0.1, -0.5, 0.0, -1, -1, V4E_PLAY_PINGPONG},
+        {V4E_PLAY_PINGPONG, -1, -1, 0.0, -0.5, 0.5, -1, -1, V4E_PLAY_PINGPONG},
+        // The clip has become another one.
+        {V4E_PLAY_LOOP, -1, 1, -7.0, 0.3, 0.3, 1, -1, V4E_PLAY_LOOP},
+        {V4E_PLAY_PINGPONG, -1, -1, 9.0, 0.3, 1.7, -1, -1, V4E_PLAY_PINGPONG},
     };
     const V4CAnimationInfo range{0, 0, 2, 0};
     for (const auto& test : cases) {
