@@ -27,7 +27,7 @@ V4CWqMainAnimation::V4CWqMainAnimation(V4CTeruInstance* instance, e3_MAINRANGE* 
 {
 }
 
-const e3_MAINRANGE& V4CWqMainAnimation::Settled() const
+e3_MAINRANGE& V4CWqMainAnimation::Settled() const
 {
     if (!range->HasTimes() && range->scene &&
         !range->scene->GetTimeRange(range->start, range->end, range.get()))

@@ -22,10 +22,10 @@ private:
     template<float e3_MAINRANGE::*FIELD> float Get() const { return Settled().*FIELD; }
     template<float e3_MAINRANGE::*FIELD> void Set(Loose<double> value)
     {
-        range->*FIELD = static_cast<float>(value.value);
+        Settled().*FIELD = static_cast<float>(value.value);
     }
     float Length() const { return Settled().end - Settled().start; }
-    const e3_MAINRANGE& Settled() const; // as long as its keys, unless somebody has set it
+    e3_MAINRANGE& Settled() const; // as long as its keys, unless somebody has set it
     QxCore::String Name() const;
 
     const e3_LINK<e3_MAINRANGE> range;
