@@ -26,6 +26,25 @@ const std::string ARM =
     "animations":[{"name":"Wave","samplers":[{"input":0,"output":1}],
         "channels":[{"sampler":0,"target":{"node":0,"path":"translation"}}]}]})";
 
+// A host that has a few bytes at hand, and room for as many.
+class Trickle : public ByteStream
+{
+public:
+    using ByteStream::ByteStream;
+
+    int Read(void* buffer, int length) override
+    {
+        return ByteStream::Read(buffer, std::min(length, PIECE));
+    }
+    int Write(const void* buffer, int length) override
+    {
+        return ByteStream::Write(buffer, std::min(length, PIECE));
+    }
+
+private:
+    static constexpr int PIECE = 7;
+};
+
 class Loading : public View
 {
 protected:
@@ -88,6 +107,8 @@ TEST_F(Loading, TellsWhatCameIn)
     settings.status = 0;
     EXPECT_TRUE(Load(TRIANGLE, L"a.obj", false, &settings));
     EXPECT_EQ(settings.status, 0);
+    EXPECT_TRUE(Load("no model", L"a.obj", true, &settings)); // beside one
+    EXPECT_EQ(settings.status, 2);
 }
 
 TEST_F(Loading, ReadsAStreamFromItsStartEachTime)
@@ -95,6 +116,17 @@ TEST_F(Loading, ReadsAStreamFromItsStartEachTime)
     ByteStream stream(ARM); // without a name, only its content tells the format
     EXPECT_TRUE((*host)->LoadObject(&stream, false, nullptr));
     EXPECT_TRUE((*host)->LoadObject(&stream, true, nullptr));
+}
+
+TEST_F(Loading, TakesAndGivesModelsInPieces)
+{
+    Trickle stream(ARM), pieces("", L"a.glb");
+    ASSERT_TRUE((*host)->LoadObject(&stream, false, nullptr));
+    EXPECT_TRUE((*host)->GetNodeByName("Arm"));
+    ByteStream whole("", L"a.glb");
+    EXPECT_TRUE((*host)->SaveObject(&whole, nullptr));
+    EXPECT_TRUE((*host)->SaveObject(&pieces, nullptr));
+    EXPECT_EQ(pieces.bytes, whole.bytes);
 }
 
 TEST_F(Loading, RefusesAnotherLoadInsideAndSurvivesTheEndOfTheInstance)
@@ -161,6 +193,40 @@ TEST_F(Loading, AnAnimatedModelGetsARootToBeTransformedBy)
         EXPECT_EQ(Scene()->GetActiveCamera()->parent, Scene());
         Scene()->RemoveChild(hasRoot ? node->parent : node);
     }
+}
+
+TEST_F(Loading, AnAnimatedModelMovesBesideOneThatStandsStill)
+{
+    ASSERT_TRUE(Load(TRIANGLE, L"a.obj"));
+    ASSERT_TRUE(Load(ARM, L"arm.gltf", true));
+    bool isAnimated = false;
+    (*host)->GetParameter(V4E_PARAMETER_ANIMATED, &isAnimated, nullptr);
+    EXPECT_TRUE(isAnimated);
+    EXPECT_EQ(host->Value("scene.animations.getByIndex(0).length"), L"0"); // the still one's
+}
+
+TEST_F(Loading, LightsOfTheModelShineAlsoWhenTheyWereChosenBefore)
+{
+    std::string lit = ARM;
+    lit.replace(lit.find("\"scenes\""), 0,
+                R"("extensionsUsed":["KHR_lights_punctual"],"extensions":{"KHR_lights_punctual":
+                {"lights":[{"type":"directional","color":[1,0,0]}]}},)");
+    lit.replace(lit.find("\"name\":\"Base\""), 0,
+                R"("extensions":{"KHR_lights_punctual":{"light":0}},)");
+    const auto paint = [&](bool isChosenFirst) {
+        host = std::make_unique<TestHost>();
+        int ofFile = V4E_LIGHTING_FILE;
+        if (isChosenFirst)
+            (*host)->SetParameter(V4E_PARAMETER_LIGHTING, &ofFile);
+        EXPECT_TRUE(Load(lit, L"lit.gltf"));
+        if (!isChosenFirst)
+            (*host)->SetParameter(V4E_PARAMETER_LIGHTING, &ofFile);
+        std::vector<uint32_t> pixels(32 * 32);
+        V4CPixelBuffer buffer{32, 32, 32 * 4, pixels.data()};
+        (*host)->RenderToPixelBuffer(buffer);
+        return pixels;
+    };
+    EXPECT_EQ(paint(true), paint(false));
 }
 
 TEST_F(Loading, KnowsTheUnitOfTheModel)

@@ -28,29 +28,43 @@ int V4CZQCrossOverStream::GetPos() { return static_cast<int>(stream->GetPosition
 
 int V4CZQCrossOverStream::GetSize() { return static_cast<int>(stream->GetSize()); }
 
+// A host may have fewer bytes at hand, or room for fewer, than are asked for.
+template<class Move> int V4CZQCrossOverStream::MoveAll(int count, Move move)
+{
+    int moved = 0;
+    while (moved < count && !IsRetired()) {
+        const int step = move(moved, count - moved);
+        if (step <= 0)
+            break;
+        moved += std::min(step, count - moved);
+    }
+    return moved;
+}
+
 int V4CZQCrossOverStream::Read(void* buffer, int count)
 {
-    if (count <= 0)
-        return 0;
     char* const bytes = static_cast<char*>(buffer);
-    int filled = 0, read = 0;
-    // A host may have fewer bytes at hand than are left.
-    while (filled < count && !status && !IsRetired()) {
-        read = stream->Read(bytes + filled, count - filled);
-        if (read <= 0)
-            break;
-        filled += std::min(read, count - filled);
+    const int filled = status ? 0 : MoveAll(count, [&](int from, int left) {
+        return stream->Read(bytes + from, left);
+    });
+    if (filled < count) {
+        // Readers rely on zeros where a stream has ended, and look at its status afterwards.
+        std::fill(bytes + filled, bytes + count, 0);
+        if (!status)
+            status = STATUS_SHORT;
     }
-    // Readers rely on zeros where a stream has ended, and look at its status afterwards.
-    std::fill(bytes + filled, bytes + count, 0);
-    if (filled < count && !status)
-        status = STATUS_SHORT;
-    return read < 0 ? read : filled;
+    return filled;
 }
 
 int V4CZQCrossOverStream::Write(const void* buffer, int count)
 {
-    return stream->Write(buffer, count);
+    const char* const bytes = static_cast<const char*>(buffer);
+    const int written = status ? 0 : MoveAll(count, [&](int from, int left) {
+        return stream->Write(bytes + from, left);
+    });
+    if (written < count)
+        SetLost(STATUS_SHORT);
+    return written;
 }
 
 const wchar_t* V4CZQCrossOverStream::_GetFileName() { return stream->GetTypeText(); }

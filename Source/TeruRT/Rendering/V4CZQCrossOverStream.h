@@ -19,12 +19,14 @@ public:
     int GetSize() override;
     bool Truncate() override { return true; }
     int Flush() override { return 1; }
-    int Read(void* buffer,
-             int count) override; // nothing more once the host has retired the instance
+    // Nothing more is read or written once the host has retired the instance.
+    int Read(void* buffer, int count) override;
     int Write(const void* buffer, int count) override;
     const wchar_t* _GetFileName() override;
     void Error(const char* text) override;
 
 private:
+    template<class Move> int MoveAll(int count, Move move);
+
     V4CRuntimeStream* const stream; // one reference
 };
