@@ -1,9 +1,11 @@
 #include "V4COutboundVariant.h"
 
+#include "Base/QxGuarded.h"
 #include "Text/QxString.h"
 #include "V4CTeruInstance.h"
 
 #include <cstring>
+#include <limits>
 
 using QxCore::Variant;
 
@@ -33,7 +35,7 @@ int V4COutboundVariant::GetType()
 {
     if (value.tag() <= QxCore::TYPE_STRING)
         return value.tag();
-    return GetInstance() ? V4E_SCRIPT_OBJECT : V4E_SCRIPT_UNDEFINED;
+    return GetOwner() ? V4E_SCRIPT_OBJECT : V4E_SCRIPT_UNDEFINED;
 }
 
 bool V4COutboundVariant::GetBool() { return value.getBool(); }
@@ -53,33 +55,51 @@ Variant V4COutboundVariant::GetPlain() const
     return instance && instance->ExternConvert(plain) ? plain : Variant();
 }
 
-double V4COutboundVariant::GetDouble() { return GetPlain().doGetDouble(); }
+double V4COutboundVariant::GetDouble()
+{
+    double number = std::numeric_limits<double>::quiet_NaN();
+    QxCore::guarded([&] {
+        number = GetPlain().doGetDouble();
+        return 0;
+    });
+    return number;
+}
 
 int V4COutboundVariant::GetString(char* buffer)
 {
-    if (!buffer || !text) {
-        const Variant plain = GetPlain();
-        try {
-            const char* const bytes = plain.toString().encode(nullptr);
-            text.emplace(bytes, QxCore::String::getEncodedLength());
-        } catch (const std::bad_alloc&) {
-            text.emplace();
-        }
+    if (!buffer || !isMeasured) {
+        text.clear();
+        QxCore::guarded([&] {
+            const char* const bytes = GetPlain().toString().encode(nullptr);
+            text.assign(bytes, QxCore::String::getEncodedLength());
+            return 0;
+        });
     }
     if (buffer)
-        std::memcpy(buffer, text->c_str(), text->size() + 1);
-    return static_cast<int>(text->size());
+        std::memcpy(buffer, text.c_str(), text.size() + 1);
+    else
+        isMeasured = true;
+    return static_cast<int>(text.size());
+}
+
+template<class Ask> int V4COutboundVariant::Fetch(V4CRuntimeScriptVariant** result, Ask ask)
+{
+    return QxCore::guarded([&] {
+        V4CTeruInstance* const instance = GetOwner();
+        Variant answer;
+        if (!instance || !ask(*instance, answer))
+            return FAILED;
+        if (result)
+            *result = instance->GetRuntimeVariant(answer);
+        return 0;
+    });
 }
 
 int V4COutboundVariant::Get(const char* name, V4CRuntimeScriptVariant** result)
 {
-    V4CTeruInstance* const instance = GetOwner();
-    Variant answer;
-    if (!instance || !instance->ExternGet(value, name, answer))
-        return FAILED;
-    if (result)
-        *result = instance->GetRuntimeVariant(answer);
-    return 0;
+    return Fetch(result, [&](V4CTeruInstance& instance, Variant& answer) {
+        return instance.ExternGet(value, name, answer);
+    });
 }
 
 int V4COutboundVariant::Put(const char* name, V4CRuntimeScriptVariant* newValue)
@@ -91,11 +111,7 @@ int V4COutboundVariant::Put(const char* name, V4CRuntimeScriptVariant* newValue)
 int V4COutboundVariant::Invoke(V4CRuntimeScriptVariant* thisObject, unsigned long argc,
                                V4CRuntimeScriptVariant** argv, V4CRuntimeScriptVariant** result)
 {
-    V4CTeruInstance* const instance = GetOwner();
-    Variant answer;
-    if (!instance || !instance->ExternCall(thisObject, value, argc, argv, answer))
-        return FAILED;
-    if (result)
-        *result = instance->GetRuntimeVariant(answer);
-    return 0;
+    return Fetch(result, [&](V4CTeruInstance& instance, Variant& answer) {
+        return instance.ExternCall(thisObject, value, argc, argv, answer);
+    });
 }

@@ -8,7 +8,6 @@
 #include "V4CInstanceObject.h"
 #include "Values/QxVariant.h"
 
-#include <optional>
 #include <string>
 
 class V4COutboundVariant final : public V4CRuntimeScriptVariant, public V4CInstanceObject
@@ -36,9 +35,12 @@ private:
     V4CTeruInstance* GetOwner() const; // null when the instance or a reset has ended the value
     QxCore::Variant GetPlain() const;  // an object's text, or undefined
 
+    // Answers 0 with what was asked for, or a code.
+    template<class Ask> int Fetch(V4CRuntimeScriptVariant** result, Ask ask);
+
     int references = 1;
     QxCore::Variant value;
-    // Its text as it was when the host asked for the length: a script may give another one each
-    // time.
-    std::optional<std::string> text;
+    // The text that the host has made room for: a script may give another one each time.
+    std::string text;
+    bool isMeasured = false;
 };

@@ -21,8 +21,10 @@ void V4CTeruInstance::SetQxCoreVariant(Variant& out, V4CRuntimeScriptVariant* va
     case V4E_SCRIPT_NUMBER:
         return out.setDouble(value->GetDouble());
     case V4E_SCRIPT_STRING: {
-        std::vector<char> text(std::max(value->GetString(nullptr), 0) + 1);
-        value->GetString(text.data());
+        const int length = value->GetString(nullptr);
+        std::vector<char> text(std::max(length, 0) + 1);
+        if (length > 0)
+            value->GetString(text.data());
         text.back() = 0;
         return out.setString(text.data());
     }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "ErrorLog.h"
 #include "TestHost.h"
 
@@ -195,6 +197,52 @@ TEST_F(HostValues, AreCalledWithTheirOwner)
     EXPECT_EQ(host.Run("object.missing").substr(0, 17), L"Line: 1: Code: -3");
 }
 
+// Texts of script objects come from scripts, too.
+TEST_F(HostValues, GiveTheTextWhoseLengthTheyTold)
+{
+    host.Run("longer = {text: 'a', toString: function () { return this.text += this.text }}");
+    V4CRuntimeScriptVariant* const longer = Get("longer");
+    EXPECT_EQ(longer->GetString(nullptr), 2);
+    char text[9] = {};
+    EXPECT_EQ(longer->GetString(text), 2);
+    EXPECT_STREQ(text, "aa");
+    EXPECT_EQ(longer->GetString(nullptr), 4); // asked anew
+    longer->Release();
+}
+
+TEST_F(HostValues, SurviveTheirTexts)
+{
+    host.Run("defaultScriptEngine.timeout = 100");
+    for (const char* const body : {"throw 1", "while (true);", "return this", "missing()"}) {
+        SCOPED_TRACE(body);
+        host.Run("bad = {toString: function () { " + std::string(body) + " }}");
+        V4CRuntimeScriptVariant* const bad = Get("bad");
+        EXPECT_EQ(bad->GetString(nullptr), 9); // undefined
+        EXPECT_TRUE(std::isnan(bad->GetDouble()));
+        EXPECT_NE(host.reported, L"");
+        bad->Release();
+        V4CRuntimeScriptVariant* const next = Get("object");
+        EXPECT_EQ(next, object);
+        next->Release();
+    }
+}
+
+TEST_F(HostValues, EndWithAReset)
+{
+    host.Run("list = [1]; function one() { return 1 } number = 1");
+    V4CRuntimeScriptVariant *const list = Get("list"), *const one = Get("one"),
+                                   *const number = Get("number");
+    EXPECT_EQ(one->Invoke(list, 0, nullptr, nullptr), 0);
+    host->ResetScriptEngine();
+    EXPECT_NE(one->Invoke(nullptr, 0, nullptr, nullptr), 0);
+    EXPECT_NE(list->Put("length", number), 0);
+    EXPECT_NE(list->Get("length", nullptr), 0);
+    EXPECT_EQ(list->GetType(), V4E_SCRIPT_UNDEFINED);
+    EXPECT_EQ(number->GetDouble(), 1);
+    for (V4CRuntimeScriptVariant* const value : {list, one, number})
+        value->Release();
+}
+
 TEST(HostValue, MayOutliveTheInstance)
 {
     TestHost host;
@@ -286,6 +334,32 @@ TEST(Instance, HandsReportsOfTheEngineToItsHost)
     EXPECT_TRUE(ErrorLog::texts.empty());
     e3Error("after the call");
     EXPECT_EQ(ErrorLog::texts.size(), 1u);
+}
+
+// Those of the host stay, and those of scripts go with what they call.
+TEST(Instance, ResetsRemoveHandlersOfScripts)
+{
+    TestHost host;
+    const std::string add = "h = new TimeEventHandler; h.onEvent = function () {};"
+                            "runtime.addEventHandler(h);";
+    ByteStream script(add);
+    for (int run = 0; run < 2; ++run) {
+        script.position = 0;
+        EXPECT_TRUE(host->RunScript(&script, true, 0));
+        EXPECT_EQ(host.Value("runtime.eventHandlerCount"), L"1");
+    }
+    bool isAnimated = true;
+    host->ResetScriptEngine();
+    host->GetParameter(V4E_PARAMETER_ANIMATED, &isAnimated, nullptr);
+    EXPECT_FALSE(isAnimated);
+
+    GiveCall(host, [&] { host->ResetScriptEngine(); });
+    host.Run(add + "host.call()");
+    EXPECT_EQ(host.Value("runtime.eventHandlerCount"), L"0");
+    GiveCall(host, [] {});
+    host.Run("h = new TimeEventHandler; h.onEvent = host.call; runtime.addEventHandler(h)");
+    host->ResetScriptEngine();
+    EXPECT_EQ(host.Value("runtime.eventHandlerCount"), L"1");
 }
 
 TEST(Instance, GivesScriptsTheirTimeBack)
