@@ -123,6 +123,19 @@ TEST_F(Debugging, ReportsWritesToWatchedProperties)
     EXPECT_EQ(debug("o.v = 2", {{"o.v", DebugAPI::RUN}}), "B0=2 end ");
 }
 
+TEST_F(Debugging, ListsAnObjectsOwnValueInPlaceOfTheInheritedOne)
+{
+    Variant object;
+    engine->eval("function Part() { this.x = 1 } Part.prototype = {x: 2, y: 3}; new Part", &object,
+                 0, 0, nullptr, nullptr, 0);
+    THashTable<Variant> properties;
+    static_cast<DebugAPI*>(engine->getAPI(API_DEBUG))
+        ->getProperties(object, properties, false, true);
+    ASSERT_TRUE(properties.find("x", false) && properties.find("y", false));
+    EXPECT_EQ(properties.find("x", false)->getInteger(), 1);
+    EXPECT_EQ(properties.find("y", false)->getInteger(), 3);
+}
+
 TEST_F(Debugging, PrintsTracesAndStacks)
 {
     EXPECT_EQ(debug("$.writeln('a', 1); $.hideDebugger()", {}), "a1\nhidden ");

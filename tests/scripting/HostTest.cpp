@@ -1,5 +1,8 @@
 #include "Scripts.h"
 
+#include <chrono>
+#include <thread>
+
 using namespace QxCore;
 using namespace QxScript;
 
@@ -146,7 +149,8 @@ TEST_F(Host, ReadsWritesAndCalls)
     engine->clearError();
     EXPECT_FALSE(engine->get(Variant(5), "v", result, 0));
     EXPECT_EQ(outcome(), "");
-    EXPECT_TRUE(engine->eval("", &result, 0, 0, nullptr, nullptr, 0));
+    for (const char* const nothing : {"", "// a comment", "\n/* another */ "})
+        EXPECT_TRUE(engine->eval(nothing, &result, 0, 0, nullptr, nullptr, 0)) << nothing;
 }
 
 TEST_F(Host, SeesItsOwnObjectsAgain)
@@ -278,6 +282,18 @@ TEST_F(Host, EndsScriptsThatTakeTooLong)
     EXPECT_EQ(run("1 + 1"), "2");
 }
 
+// Also while a new second of the system's clock begins.
+TEST_F(Host, GivesScriptsTheirWholeTime)
+{
+    using namespace std::chrono;
+    const auto second = ceil<seconds>(system_clock::now() + 50ms);
+    std::this_thread::sleep_until(second - 50ms);
+    engine->setTimeout(625);
+    const auto start = steady_clock::now();
+    EXPECT_EQ(run("while (true);"), "-35 Timeout while waiting for the engine");
+    EXPECT_GT(steady_clock::now() - start, 200ms);
+}
+
 TEST_F(Host, MayMatchWithThePatternOfAMatchInProgress)
 {
     Intruder intruder;
@@ -328,6 +344,29 @@ TEST_F(Host, SharesExportedNamesBetweenEngines)
     EXPECT_TRUE(
         other->eval("dbl = 3; v = function () { return 9 }", nullptr, 0, 0, nullptr, nullptr, 0));
     EXPECT_EQ(run("B.dbl + B.v()"), "12");
+}
+
+// What an editor colours may be about to change, so it isn't carried out.
+TEST_F(Host, ColoursScriptsWithoutRunningTheirDirectives)
+{
+    const String name = engine->getName();
+    const std::string text = "#engine 'other'\n#include 'missing.js'\nvar b = 'c'";
+    auto& colours = *static_cast<HiliteAPI*>(engine->getAPI(API_HILITE));
+    HiliteAPIData* const data = colours.start(String(text.c_str()), 0, int(text.size()));
+    std::vector<std::pair<std::string, int>> words;
+    HiliteRange range;
+    while (colours.next(data, range))
+        words.emplace_back(text.substr(range.start, range.length), range.kind);
+    colours.stop(data);
+    EXPECT_EQ(words, (std::vector<std::pair<std::string, int>>{
+                         {"#engine 'other'", HiliteRange::COMMENT},
+                         {"#include 'missing.js'", HiliteRange::COMMENT},
+                         {"var", HiliteRange::KEYWORD},
+                         {"b", HiliteRange::NAME},
+                         {"=", HiliteRange::OPERATOR},
+                         {"'c'", HiliteRange::TEXT},
+                     }));
+    EXPECT_EQ(engine->getName(), name);
 }
 
 TEST_F(Host, KeepsItsLimits)
