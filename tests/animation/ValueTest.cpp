@@ -86,6 +86,11 @@ TEST_F(Values, MoveTheParametersOfTheirObjects)
     EXPECT_TRUE(node->flags & e3_FLAG_HIDDEN) << "whole numbers change at the next key";
     node->Animate(1, 0);
     EXPECT_FALSE(node->flags & e3_FLAG_HIDDEN);
+
+    const e3_PTR<e3_SUBD> smooth(new e3_SUBD);
+    static_cast<TParamKey*>(Attach(smooth, e3_PARAM_SUBDLEVEL)->AddKey(0, nullptr))->SetValueI(3);
+    smooth->Animate(0, 0);
+    EXPECT_EQ(smooth->GetParam(e3_PARAM_SUBDLEVEL, 0, e3_VALUE_INT), 3u);
 }
 
 // What an id means is up to the object: one id is a float, the next a text or a handle.

@@ -212,7 +212,12 @@ TEST_F(Export, LeavesSceneAndOldFileWhateverFails)
              context->Interrupt(e3_INTERRUPT_STOP);
              return stream->WriteLnA("part");
          }},
-        {"no memory", [](auto...) -> bool { throw std::bad_alloc(); }},
+        {"no memory",
+         [](e3_STREAM*, TSCENE3D* seen, e3_CONTEXT*) -> bool {
+             seen->CreateChild(0, nullptr, nullptr);
+             seen->CreateMaterial(0);
+             throw std::bad_alloc();
+         }},
         {"full disk",
          [](e3_STREAM* stream, TSCENE3D*, e3_CONTEXT*) {
              const std::vector<char> much(100000);
