@@ -88,6 +88,7 @@ TEST_F(Values, MoveTheParametersOfTheirObjects)
     EXPECT_FALSE(node->flags & e3_FLAG_HIDDEN);
 
     const e3_PTR<e3_SUBD> smooth(new e3_SUBD);
+    smooth->SetScene(scene);
     static_cast<TParamKey*>(Attach(smooth, e3_PARAM_SUBDLEVEL)->AddKey(0, nullptr))->SetValueI(3);
     smooth->Animate(0, 0);
     EXPECT_EQ(smooth->GetParam(e3_PARAM_SUBDLEVEL, 0, e3_VALUE_INT), 3u);
