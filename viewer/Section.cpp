@@ -9,7 +9,8 @@
 namespace
 {
 
-GtkWidget *section, *axes[3], *position, *tilt, *plane;
+GtkWidget *section, *axes[3], *position, *tilt;
+GtkToggleAction* plane;
 bool isRefreshing = false;
 
 V4CCrossSectionInfo GetSection()
@@ -92,57 +93,72 @@ void AxisChosen(GtkToggleButton* button, void*)
     SetSection(info);
 }
 
-void PlaneTicked(GtkToggleButton* button, void*)
+void PlaneTicked(GtkAction*, void*)
 {
     if (isRefreshing)
         return;
     V4CCrossSectionInfo info = GetSection();
-    info.planeVisible = gtk_toggle_button_get_active(button);
+    info.planeVisible = gtk_toggle_action_get_active(plane);
     SetSection(info);
 }
 
-GtkWidget* Push(const char* label, void (*run)())
+// What finds no room in a narrow window goes into the menu at the bar's end, if it has an item
+// there.
+void AddToBar(GtkWidget* widget, bool isWide = false, GtkWidget* menuItem = nullptr)
 {
-    GtkWidget* const button = gtk_button_new_with_label(label);
-    g_signal_connect(button, "clicked", G_CALLBACK(run), nullptr);
-    return button;
+    GtkToolItem* const place = gtk_tool_item_new();
+    gtk_container_set_border_width(GTK_CONTAINER(place), 3);
+    gtk_container_add(GTK_CONTAINER(place), widget);
+    gtk_tool_item_set_expand(place, isWide);
+    gtk_tool_item_set_proxy_menu_item(place, "", menuItem);
+    gtk_toolbar_insert(GTK_TOOLBAR(section), place, -1);
+}
+
+void AddButton(GtkWidget* button, GtkAction* action, void (*run)(GtkAction*, void*))
+{
+    g_signal_connect(action, "activate", G_CALLBACK(run), nullptr);
+    gtk_activatable_set_related_action(GTK_ACTIVATABLE(button), action);
+    AddToBar(button, false, gtk_action_create_menu_item(action));
+}
+
+void AddButton(const char* label, void (*run)(GtkAction*, void*))
+{
+    AddButton(gtk_button_new(), gtk_action_new(label, label, nullptr, nullptr), run);
 }
 
 } // namespace
 
 GtkWidget* MakeSection()
 {
-    section = gtk_hbox_new(FALSE, 6);
-    gtk_container_set_border_width(GTK_CONTAINER(section), 4);
-    const auto add = [](GtkWidget* widget, bool isWide = false) {
-        gtk_box_pack_start(GTK_BOX(section), widget, isWide, isWide, 0);
-    };
-    add(gtk_label_new("Section"));
+    section = gtk_toolbar_new();
+    AddToBar(gtk_label_new("Section"));
     const char* const names[] = {"X", "Y", "Z"};
     for (int axis = 0; axis < 3; ++axis) {
         axes[axis] = gtk_radio_button_new_with_label_from_widget(
             axis ? GTK_RADIO_BUTTON(axes[0]) : nullptr, names[axis]);
         g_signal_connect(axes[axis], "toggled", G_CALLBACK(AxisChosen), nullptr);
-        add(axes[axis]);
+        AddToBar(axes[axis]);
     }
-    add(position = Slider<Move>(0, 1, 0.01, 50), true);
-    add(gtk_label_new("Tilt"));
-    add(tilt = Slider<Tilt>(-90, 90, 1, 110));
-    add(plane = gtk_check_button_new_with_label("Plane"));
-    g_signal_connect(plane, "toggled", G_CALLBACK(PlaneTicked), nullptr);
-    add(Push("Flip", [] {
+    AddToBar(position = Slider<Move>(0, 1, 0.01, 120), true);
+    GtkWidget* const tilting = gtk_hbox_new(FALSE, 6);
+    gtk_box_pack_start(GTK_BOX(tilting), gtk_label_new("Tilt"), FALSE, FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(tilting), tilt = Slider<Tilt>(-90, 90, 1, 110), TRUE, TRUE, 0);
+    AddToBar(tilting);
+    AddButton("Flip", [](GtkAction*, void*) {
         V4CCrossSectionInfo info = GetSection();
         info.flip = !info.flip;
         SetSection(info);
-    }));
-    add(Push("At a Face", [] {
+    });
+    AddButton("At a Face", [](GtkAction*, void*) {
         LaySectionWithNextClick();
         Tell("Click the face that the section shall lie on.");
-    }));
-    add(Push("Look at It", [] {
+    });
+    AddButton("Look at It", [](GtkAction*, void*) {
         model->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
         FitModel(model);
-    }));
+    });
+    plane = gtk_toggle_action_new("Plane", "Plane", nullptr, nullptr);
+    AddButton(gtk_check_button_new(), GTK_ACTION(plane), PlaneTicked);
     return Hidden(section);
 }
 
@@ -153,7 +169,7 @@ void RefreshSection()
     SetCheck("_Section", info.on);
     ShowWidget(section, info.on);
     gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(axes[std::clamp(info.axis, 0, 2)]), TRUE);
-    gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(plane), info.planeVisible);
+    gtk_toggle_action_set_active(plane, info.planeVisible);
     gtk_range_set_value(GTK_RANGE(position), GetShare(info));
     gtk_range_set_value(GTK_RANGE(tilt), info.angle1);
     isRefreshing = false;
