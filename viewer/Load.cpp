@@ -14,8 +14,10 @@
 namespace
 {
 
-constexpr char MODELS[] = " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d x off dxf ifc lwo "
-                          "lxo lws blend ac acc ac3d ase ask md2 md5mesh ms3d b3d ogex bvh scene ";
+constexpr FILEKIND MODELS{"3D models",
+                          " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d x off dxf ifc lwo "
+                          "lxo lws blend ac acc ac3d ase ask md2 md5mesh ms3d b3d ogex bvh scene "};
+constexpr FILEKIND SCRIPTS{"Scripts", " js "};
 
 GtkWidget *progress, *stopButton;
 std::string shownName = "model"; // of the file, without its ending
@@ -308,13 +310,13 @@ GtkWidget* MakeProgress()
 
 void Open(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Open a Model", nullptr, MODELS); !path.empty())
+    if (const std::string path = ChooseFile("Open a Model", nullptr, &MODELS); !path.empty())
         OpenFile(path, false);
 }
 
 void Add(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Add a Model", nullptr, MODELS); !path.empty())
+    if (const std::string path = ChooseFile("Add a Model", nullptr, &MODELS); !path.empty())
         OpenFile(path, true);
 }
 
@@ -343,7 +345,7 @@ void SavePictureAs(const COMMAND&, bool)
 
 void RunScript(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Run a Script", nullptr, " js ");
+    const std::string path = ChooseFile("Run a Script", nullptr, &SCRIPTS);
     std::string error;
     if (path.empty())
         return;

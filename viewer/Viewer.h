@@ -22,8 +22,11 @@ void SetCheck(const char* label, bool on); // ticks a command without running it
 bool IsChecked(const char* label);
 void RepeatChoices();           // how models are shown, for a new instance
 void Choose(const char* label); // runs a command, as if the menu had been used
-// Empty when it is cancelled. The endings of what can be opened stand between spaces.
-std::string ChooseFile(const char* title, const char* newName, const char* endings = nullptr);
+struct FILEKIND {
+    const char *name, *endings; // each between spaces
+};
+// Empty when it is cancelled. A new name without an ending gets that of the suggested one.
+std::string ChooseFile(const char* title, const char* newName, const FILEKIND* kind = nullptr);
 GtkWidget* MakeSwitch(const char* label); // a button that shows whether the command is ticked
 GtkWidget* Scrolled(GtkWidget* child);
 GtkWidget* Hidden(GtkWidget* widget); // ready to be shown, but not yet

@@ -346,7 +346,7 @@ void Choose(const char* label)
     }
 }
 
-std::string ChooseFile(const char* title, const char* newName, const char* endings)
+std::string ChooseFile(const char* title, const char* newName, const FILEKIND* kind)
 {
     GtkWidget* const dialog = gtk_file_chooser_dialog_new(
         title, GTK_WINDOW(window),
@@ -360,11 +360,11 @@ std::string ChooseFile(const char* title, const char* newName, const char* endin
                                         folder.empty() ? "." : folder.c_str());
     if (newName)
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), newName);
-    if (endings) {
+    if (kind) {
         GtkFileFilter* const known = gtk_file_filter_new();
-        gtk_file_filter_set_name(known, "Files to open");
+        gtk_file_filter_set_name(known, kind->name);
         gtk_file_filter_add_custom(known, GTK_FILE_FILTER_DISPLAY_NAME, HasEnding,
-                                   const_cast<char*>(endings), nullptr);
+                                   const_cast<char*>(kind->endings), nullptr);
         gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), known);
         GtkFileFilter* const all = gtk_file_filter_new();
         gtk_file_filter_set_name(all, "All files");
@@ -372,11 +372,24 @@ std::string ChooseFile(const char* title, const char* newName, const char* endin
         gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), all);
     }
     std::string path;
-    if (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
+    while (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
         char* const chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
         path = chosen ? chosen : "";
-        folder = path.substr(0, path.rfind('/') + 1);
         g_free(chosen);
+        folder = path.substr(0, path.rfind('/') + 1);
+        const std::string name = path.substr(folder.size());
+        if (!newName || name.empty() || name.find('.') != std::string::npos)
+            break;
+        // It gets an ending, and the dialog asks again whether another file may be replaced.
+        path.clear();
+        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog),
+                                          (name + std::strrchr(newName, '.')).c_str());
+        g_idle_add(
+            [](void* dialog) -> gboolean {
+                gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+                return FALSE;
+            },
+            dialog);
     }
     gtk_widget_destroy(dialog);
     return path;
