@@ -6,25 +6,27 @@ namespace
 {
 
 double background[] = {0.55, 0.6, 0.65}; // black and white things stand out
+bool hasEdges = false;                   // on solid parts
 
 } // namespace
 
 bool IsDark() { return 0.3 * background[0] + 0.6 * background[1] + 0.1 * background[2] < 0.4; }
 
-// Lines stand out from the background. Most of them also lie on parts, which are mostly bright.
+// Lines stand out from the background, edges from parts, which are mostly bright.
 void SetColors(V4CRuntimeInstance* instance)
 {
     double box[2][3] = {{0.7, 0, 0}, {1, 0.7, 0.4}}; // around what is chosen
     instance->SetParameter(V4E_PARAMETER_BACKGROUND, background);
     instance->SetParameter(V4E_PARAMETER_SELECTIONBOX, box[IsDark()]);
-    instance->EvalJS(("(function (grey) {"
+    const double line = IsDark() ? 0.9 : 0.1, edge = hasEdges ? 0.1 : line;
+    instance->EvalJS(("(function (line, edge) {"
                       "    var options = scene.defaultRenderOptions;"
                       "    for (var name in {boundingBox: 0, illustrationRenderModeLine: 0,"
-                      "                      pointsRenderMode: 0, solidRenderModeLine: 0,"
-                      "                      wireframeRenderMode: 0})"
-                      "        options[name + 'Color'].set(grey, grey, grey);"
+                      "                      pointsRenderMode: 0, solidRenderModeLine: 0})"
+                      "        options[name + 'Color'].set(line, line, line);"
+                      "    options.wireframeRenderModeColor.set(edge, edge, edge);"
                       "})(" +
-                      ScriptNumber(IsDark() ? 0.9 : 0.1) + ")")
+                      ScriptNumber(line) + ", " + ScriptNumber(edge) + ")")
                          .c_str());
     instance->PreferencesChangeEvent(); // so do measures
 }
@@ -32,6 +34,8 @@ void SetColors(V4CRuntimeInstance* instance)
 void DrawAs(const COMMAND& command, bool)
 {
     model->EvalJS((L"scene.renderMode = '" + std::wstring(command.name) + L"'").c_str());
+    hasEdges = command.name == std::wstring(L"solid wireframe");
+    SetColors(model);
     Redraw();
 }
 
