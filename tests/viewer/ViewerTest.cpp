@@ -19,6 +19,7 @@
 #include <cmath>
 #include <csignal>
 #include <cstring>
+#include <map>
 #include <sstream>
 
 namespace
@@ -200,6 +201,19 @@ protected:
             PressButton(GTK_WIDGET(child->data), label);
         g_list_free(children);
     }
+    static void ChooseFromMenu(const std::string& label) // of any menu, which is a window, too
+    {
+        GList* const windows = gtk_window_list_toplevels();
+        for (GList* each = windows; each; each = each->next) {
+            GtkWidget* const menu = Find(GTK_WIDGET(each->data), GTK_TYPE_MENU);
+            GList* const items = menu ? gtk_container_get_children(GTK_CONTAINER(menu)) : nullptr;
+            for (GList* item = items; item; item = item->next)
+                if (Says(GTK_WIDGET(item->data), label))
+                    gtk_menu_item_activate(GTK_MENU_ITEM(item->data));
+            g_list_free(items);
+        }
+        g_list_free(windows);
+    }
     static GtkWidget* View() { return Find(window, GTK_TYPE_LAYOUT); }
 
     static void MoveTo(int x, int y)
@@ -232,6 +246,25 @@ protected:
             XTestFakeButtonEvent(Display(), 1, down, CurrentTime);
             Deliver();
         }
+    }
+
+    // The picture of a plan, so that a click finds a place in the model.
+    static constexpr double SHOWN = 16; // units, from the view's upper end to its lower one
+    static void LookDown()
+    {
+        V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
+                             .projection = V4E_ORTHOGRAPHIC,
+                             .orthographicScale = 1 / SHOWN,
+                             .binding = V4E_BINDING_VERTICAL};
+        ASSERT_EQ(model->SetParameter(V4E_PARAMETER_CAMERA, &camera), 0);
+        Redraw();
+        Settle();
+    }
+    static void ClickAt(double x, double y)
+    {
+        int width, height;
+        GetViewSize(width, height);
+        Click(int(width / 2 + x * height / SHOWN), int(height / 2 - y * height / SHOWN));
     }
     static void Press(unsigned key)
     {
@@ -333,6 +366,46 @@ TEST_F(Viewer, ShowsAModelItsNameAndItsParts)
     EXPECT_EQ(names, 2);
 }
 
+TEST_F(Viewer, FirstShowsTheFrontOneSideAndTheTopInTheirColours)
+{
+    const struct {
+        const char *name, *colour, *corners;
+    } sides[] = {{"front", "0.8 0 0", "5 6 8 7"},  {"right", "0 0.8 0", "2 4 8 6"},
+                 {"top", "0 0 0.8", "3 7 8 4"},    {"back", "0.8 0.8 0", "1 3 4 2"},
+                 {"left", "0 0.8 0.8", "1 5 7 3"}, {"bottom", "0.8 0 0.8", "1 2 6 5"}};
+    std::string materials, text = "mtllib dice.mtl\n";
+    for (int corner = 0; corner < 8; ++corner)
+        text += "v " + std::to_string(corner & 1) + " " + std::to_string(corner >> 1 & 1) + " " +
+                std::to_string(corner >> 2) + "\n";
+    for (const auto& [name, colour, corners] : sides) {
+        materials += std::string("newmtl ") + name + "\nKd " + colour + "\n";
+        text += std::string("usemtl ") + name + "\nf " + corners + "\n";
+    }
+    folder.Write("dice.mtl", materials);
+    folder.Write("dice.obj", text);
+    OpenFile(folder.File("dice.obj"), false);
+
+    std::map<uint32_t, std::pair<int, int>> shown; // by the channels that aren't dark
+    const std::vector<uint32_t> picture = Picture();
+    for (const uint32_t pixel : picture) {
+        uint32_t channels = 0;
+        int brightest = 0;
+        for (const int shift : {0, 8, 16})
+            if (const int value = pixel >> shift & 0xFF; value > 40) {
+                channels |= 0xFF << shift;
+                brightest = std::max(brightest, value);
+            }
+        auto& [count, light] = shown[channels];
+        ++count;
+        light = std::max(light, brightest);
+    }
+    for (const uint32_t seen : {0xFFu, 0xFF00u, 0xFF0000u})
+        EXPECT_GT(shown[seen].first, 5000);
+    EXPECT_NEAR(shown[0xFF].second, 0.8 * 0xFF, 25); // the front's colour, not a dim one
+    for (const uint32_t hidden : {0xFFFFu, 0xFFFF00u, 0xFF00FFu})
+        EXPECT_LT(shown[hidden].first, 1000); // where two sides meet
+}
+
 TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
 {
     int width, height;
@@ -367,6 +440,7 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
     Choose("_Section");
     V4CCrossSectionInfo before, after;
     model->GetParameter(V4E_PARAMETER_CROSSSECTION, &before, nullptr);
+    EXPECT_FALSE(before.planeVisible); // it would hide the cut
     PressButton(window, "At a Face");
 
     const std::vector<uint32_t> picture = Picture(); // a little above the model's lowest pixel
@@ -473,39 +547,32 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
         {"_Angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
         {"_Point to Point", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 "},
     };
-    constexpr double HEIGHT = 16; // of the view
-    int width, height;
-    GetViewSize(width, height);
     folder.Write("peg.obj", AsObj(PegOnPlate())); // without a unit
     folder.Write("peg.dae", AsCollada(PegOnPlate()));
     for (const auto& [name, unit] :
          {std::pair("peg.dae", "M_etres"), {"peg.obj", "_Millimetres"}}) {
         OpenFile(folder.File(name), false);
         Choose(unit);
-        V4CCameraInfo camera{.frame = {{-1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 50, 1}},
-                             .projection = V4E_ORTHOGRAPHIC,
-                             .orthographicScale = 1 / HEIGHT,
-                             .binding = V4E_BINDING_VERTICAL};
-        ASSERT_EQ(model->SetParameter(V4E_PARAMETER_CAMERA, &camera), 0);
-        Redraw();
-        Settle();
+        LookDown();
         Choose("_Measure");
         for (const auto& [mode, clicks, words] : cases) {
             Choose(mode);
             for (const auto& [x, y] : clicks)
-                Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
+                ClickAt(x, y);
             EXPECT_TRUE(Says(window, words)) << name << ", " << mode << ": " << words;
         }
     }
     Choose("M_etres"); // of which the obj file's units are thousandths
     Choose("What _Fits");
     for (const auto& [x, y] : cases[0].clicks)
-        Click(int(width / 2 + x * height / HEIGHT), int(height / 2 - y * height / HEIGHT));
+        ClickAt(x, y);
     EXPECT_TRUE(Says(window, "Distance 0.01 m"));
     // Beside the model stands the end of "2.0000 mm", whose last letter is lower than the digits.
     const std::vector<uint32_t> picture = Picture();
+    int width, height;
+    GetViewSize(width, height);
     std::vector<std::pair<int, int>> ink;
-    for (int x = int(width / 2 + 5.2 * height / HEIGHT); x < width; ++x)
+    for (int x = int(width / 2 + 5.2 * height / SHOWN); x < width; ++x)
         for (int y = height / 2; y < height; ++y)
             if ((picture[y * width + x] & 0xFF) < 0x40)
                 ink.emplace_back(x, y);
@@ -521,6 +588,60 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
     Choose("What _Fits");
     Choose("_Millimetres");
     Choose("_Turn");
+}
+
+TEST_F(Viewer, SaysWhatToClickNextWhileItMeasures)
+{
+    struct CLICK {
+        double x, y;
+        const char* then;
+    };
+    const struct {
+        const char *mode, *first;
+        std::vector<CLICK> clicks;
+    } cases[] = {
+        {"What _Fits",
+         "Double click an edge or circle",
+         {{-4.9, 1, "Click what it shall be measured to."},
+          {4.9, 1, "Distance 10.05 mm.   Click where its text shall stand."},
+          {0, 6.5, "Distance 10.05 mm.   Double click an edge or circle"}}},
+        {"_Angle",
+         "Click two edges",
+         {{-4.9, 1, "Click the other edge."},
+          {-1, 4.9, "Angle 90°.   Click where its text shall stand."},
+          {-3, 3, "Angle 90°.   Click two edges"}}},
+        {"_Point to Point",
+         "Click two points.",
+         {{-4.9, -4.9, "Click what it shall be measured to."}}},
+        {"_Radius", "Double click a circle", {}},
+    };
+    folder.Write("peg.obj", AsObj(PegOnPlate()));
+    OpenFile(folder.File("peg.obj"), false);
+    LookDown();
+    for (const auto& [mode, first, clicks] : cases) {
+        Choose(mode);
+        EXPECT_TRUE(IsChecked("_Measure"));
+        EXPECT_TRUE(Says(window, first)) << mode;
+        for (const auto& [x, y, then] : clicks) {
+            ClickAt(x, y);
+            EXPECT_TRUE(Says(window, then)) << mode << ": " << then;
+        }
+    }
+    Choose("What _Fits");
+    ClickAt(-4.9, 1);
+    ClickAt(-4.9, 1); // a double click
+    EXPECT_TRUE(Says(window, "Distance 10 mm."));
+    Choose("_Turn");
+}
+
+TEST_F(Viewer, TellsTheSizeOfAPartInTheChosenUnit)
+{
+    ChoosePart(model->GetNodeByName("left"));
+    EXPECT_TRUE(Says(window, "left\n6 faces\n2 x 2 x 2 mm\n"));
+    Choose("_Inches");
+    EXPECT_TRUE(Says(window, "left\n6 faces\n0.07874 x 0.07874 x 0.07874 in\n"));
+    Choose("_Millimetres");
+    ChoosePart(nullptr);
 }
 
 TEST_F(Viewer, ChangesThePictureByItsCommands)
@@ -580,14 +701,20 @@ TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 
 TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
 {
-    Evaluate("var told = ''; var tools = new ToolEventHandler();"
+    Evaluate("var told = ''; var tools = new ToolEventHandler(), menu = new MenuEventHandler();"
              "tools.onEvent = function (event) { told += event.toolName + ' '; };"
-             "runtime.addEventHandler(tools);"
+             "menu.onEvent = function (event) {"
+             "    told += event.menuItemName + ' ' + event.menuItemChecked + ' ';"
+             "};"
+             "runtime.addEventHandler(tools); runtime.addEventHandler(menu);"
+             "runtime.addCustomMenuItem('loud', 'Be Loud', 'checked', true);"
              "runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
     PressButton(window, "My Tool");
     EXPECT_FALSE(IsChecked("_Turn"));
     Choose("_Turn");
-    EXPECT_EQ(Evaluate("told"), "mine Rotate ");
+    ChooseFromMenu("Be Loud");
+    ChooseFromMenu("Be Loud");
+    EXPECT_EQ(Evaluate("told"), "mine Rotate loud false loud true ");
 
     Evaluate("told = ''; runtime.setCurrentTool('mine'); runtime.setCurrentTool('Pan')");
     EXPECT_TRUE(IsChecked("_Pan"));
@@ -597,6 +724,7 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
     Choose("_End All");
     EXPECT_TRUE(IsChecked("_Turn"));
     EXPECT_EQ(Evaluate("typeof told"), "undefined");
+    ChooseFromMenu("Be Loud"); // is gone
     const V4CCameraInfo before = Camera();
     Drag(100, 0);
     EXPECT_GT(Turned(before, Camera()), 0.05);
@@ -684,16 +812,52 @@ TEST_F(Viewer, LeavesTheOlderFileWhenTheDiskIsFull)
     }
 }
 
+TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
+{
+    struct PERSON { // who types a name once, and presses the default button of what is open
+        std::string folder;
+        bool hasTyped = false;
+        bool wasAsked = false;
+    } person{folder.File("")};
+    const auto press = [](void* data) -> gboolean {
+        auto* const person = static_cast<PERSON*>(data);
+        GtkWidget *dialog = nullptr, *question = nullptr;
+        GList* const windows = gtk_window_list_toplevels();
+        for (GList* each = windows; each; each = each->next)
+            if (GTK_IS_DIALOG(each->data))
+                (GTK_IS_FILE_CHOOSER(each->data) ? dialog : question) = GTK_WIDGET(each->data);
+        g_list_free(windows);
+        person->wasAsked |= question != nullptr;
+        if (!question && !std::exchange(person->hasTyped, true)) {
+            gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), person->folder.c_str());
+            gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), "plain");
+        }
+        gtk_dialog_response(GTK_DIALOG(question ? question : dialog), GTK_RESPONSE_ACCEPT);
+        return TRUE;
+    };
+    for (const bool isThere : {false, true}) {
+        person.hasTyped = false;
+        const guint timer = g_timeout_add(200, press, &person);
+        Choose("Save _Model…");
+        g_source_remove(timer);
+        EXPECT_TRUE(folder.Read("plain.glb").starts_with("glTF"));
+        EXPECT_EQ(person.wasAsked, isThere);
+    }
+}
+
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
 {
-    gtk_window_resize(GTK_WINDOW(window), 700, 500);
-    int width = 700, height;
+    Choose("_Section"); // whose pane needs no more room than there is
+    gtk_window_resize(GTK_WINDOW(window), 640, 480);
+    int width = 640, height;
     for (int i = 0; i < 50 && width >= 500; ++i) { // a busy display takes its time
         Settle();
         GetViewSize(width, height);
     }
+    EXPECT_GT(width, 400);
     EXPECT_LT(width, 500);
     EXPECT_GT(CountShown(), 3000u);
+    Choose("_Section");
     gtk_window_resize(GTK_WINDOW(window), 1280, 800);
     Settle();
 }
