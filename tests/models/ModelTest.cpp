@@ -95,6 +95,16 @@ TEST_F(ModelTest, StandsUprightInMetresOrInTheUnitOfTheScene)
     EXPECT_NEAR(centimetres.max.z, 100 * metres.max.z, 0.01f);
 }
 
+TEST_F(ModelTest, IsNamedAfterTheFileThatHasNoNameForIt)
+{
+    for (const char* const file : {"STL/Spider_binary.stl", "PLY/cube.ply"}) {
+        ASSERT_TRUE(Load(MODELS + file)) << file;
+        char name[80];
+        scene->lastChild->GetNameA(name, sizeof name);
+        EXPECT_EQ(name, std::filesystem::path(file).filename());
+    }
+}
+
 TEST_F(ModelTest, NodesMoveAsTheFileSays)
 {
     TempFolder folder;

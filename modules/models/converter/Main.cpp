@@ -186,7 +186,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         return model;
     }
     import.ImportClips(model);
-    if (model.nodes[0].name.starts_with('<')) // Assimp's, such as <STL_BINARY>
+    const std::string_view top = model.nodes[0].name;
+    if (top.empty() || top[0] == '<') // Assimp's, such as <STL_BINARY>
         model.nodes[0].name = Keep(std::string(name));
     return model;
 }
