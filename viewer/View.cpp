@@ -241,8 +241,6 @@ bool ViewKey(const GdkEventKey* event, bool down)
     if (code)
         model->KeyEvent(code, flags);
     Redraw();
-    if (down && event->keyval == GDK_Escape)
-        ChoosePart(nullptr);
     const bool shift = event->state & GDK_SHIFT_MASK;
     for (const MOVE& move : moves)
         if (down && move.key == event->keyval && move.shift == shift) {

@@ -197,6 +197,8 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
             StopLoading();
         return TRUE;
     }
+    if (model && isDown && event->keyval == GDK_Escape)
+        ChoosePart(nullptr);
     if (!GTK_IS_LAYOUT(gtk_window_get_focus(GTK_WINDOW(window))))
         return isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event);
     if (ViewKey(event, isDown))
