@@ -259,6 +259,8 @@ void UseTheme()
         gtk_settings_set_string_property(settings, "gtk-theme-name",
                                          theme.ends_with("dark") ? "Adwaita-dark" : "Adwaita",
                                          "viewer");
+    // A click beside a slider's knob brings it there.
+    gtk_settings_set_long_property(settings, "gtk-primary-button-warps-slider", TRUE, "viewer");
 }
 
 } // namespace
