@@ -144,6 +144,7 @@ bool Replace(const std::string& path, const std::function<bool(FileStream&)>& wr
 void TellSaved(const std::string& path, const std::string& error)
 {
     Complain(error);
+    TellTool();
     if (error.empty())
         Tell(NameOf(path) + " is saved.");
 }
@@ -225,7 +226,9 @@ void OpenFile(const std::string& path, bool add)
     EnableCommands();
     FillParts();
     FillAnimation();
-    if (!add)
+    if (add)
+        Tell(NameOf(path) + " is added."); // it may be too small to see, or hidden by others
+    else
         Choose("_Turn"); // a new instance has no tool yet
     FocusView();
 }

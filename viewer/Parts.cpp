@@ -129,7 +129,17 @@ void PartChosen(GtkTreeSelection*, void*)
     if (void* const part = ChosenPart())
         SetInt(part, V4E_NODE_SELECTED, 1, false);
     ShowDetails();
+    TellTool();
     Redraw();
+}
+
+// The chosen part; without one, how to choose it is said.
+void* NeedPart()
+{
+    void* const part = ChosenPart();
+    if (!part)
+        Tell("Choose a part first: click it in the model or in the list.");
+    return part;
 }
 
 } // namespace
@@ -264,7 +274,7 @@ void ShowParts(const COMMAND&, bool on) { ShowWidget(side, on); }
 // A camera is looked through.
 void FitPart(const COMMAND&, bool)
 {
-    void* const part = ChosenPart();
+    void* const part = NeedPart();
     if (part && model->IsNodeTypeOf(part, V4E_FILTER_CAMERA))
         LookThrough(part);
     else if (part)
@@ -274,14 +284,14 @@ void FitPart(const COMMAND&, bool)
 
 void HideOrShow(const COMMAND&, bool)
 {
-    if (void* const part = ChosenPart())
+    if (void* const part = NeedPart())
         SetInt(part, V4E_NODE_VISIBLE, !GetInt(part, V4E_NODE_VISIBLE), true);
 }
 
 // What encloses the part must be visible too.
 void ShowOnly(const COMMAND&, bool)
 {
-    void* const part = ChosenPart();
+    void* const part = NeedPart();
     if (!part)
         return;
     SetInt(model->GetSceneRoot(), V4E_NODE_VISIBLE, 0, true);

@@ -669,6 +669,8 @@ TEST_F(Viewer, ChangesThePictureByItsCommands)
 TEST_F(Viewer, HidesAndShowsParts)
 {
     const size_t both = CountShown();
+    Choose("_Hide or Show");
+    EXPECT_TRUE(Says(window, "Choose a part first"));
     ChoosePart(model->GetNodeByName("left"));
     ASSERT_EQ(ChosenPart(), model->GetNodeByName("left"));
     Choose("_Hide or Show");
