@@ -22,8 +22,10 @@ void Remove(std::map<std::wstring, ADDED>& from, const std::wstring& name)
         return;
     const ADDED added = found->second;
     from.erase(found);
-    const bool isCurrent = GTK_IS_RADIO_ACTION(added.action) &&
-                           gtk_toggle_action_get_active(GTK_TOGGLE_ACTION(added.action));
+    const bool isTool = GTK_IS_RADIO_ACTION(added.action);
+    const bool isCurrent = isTool && gtk_toggle_action_get_active(GTK_TOGGLE_ACTION(added.action));
+    if (isTool) // it may be this tool's own event, which would hold it in its group
+        gtk_radio_action_set_group(GTK_RADIO_ACTION(added.action), nullptr);
     gtk_widget_destroy(added.widget);
     g_object_unref(added.action);
     if (isCurrent)

@@ -67,7 +67,6 @@ void Pan(double right, double down);
 void Zoom(double factor);                                      // above 1: nearer
 void LookFrom(V4CRuntimeInstance* instance, int standardView); // the whole model fits
 void LookThrough(void* cameraNode);
-
 void FitModel(V4CRuntimeInstance* instance); // from where the camera looks now
 
 // --- Display
