@@ -722,6 +722,15 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
     EXPECT_TRUE(IsChecked("_Pan"));
     EXPECT_EQ(Evaluate("told"), "mine Pan ");
 
+    Evaluate("tools.onEvent = function (event) {"
+             "    if (event.toolName != 'mine') return;"
+             "    runtime.removeCustomToolButton('mine'); runtime.setCurrentTool('Pan');"
+             "}");
+    PressButton(window, "My Tool"); // which gives way at once
+    EXPECT_TRUE(IsChecked("_Pan"));
+    EXPECT_FALSE(IsChecked("_Turn"));
+    Evaluate("runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
+
     PressButton(window, "My Tool");
     Choose("_End All");
     EXPECT_TRUE(IsChecked("_Turn"));
@@ -749,6 +758,18 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     OpenFile(folder.File("cut.obj"), false);
     EXPECT_NE(Notice(), "");
     EXPECT_EQ(model, shown);
+    EXPECT_GT(CountShown(), 10000u);
+}
+
+TEST_F(Viewer, StopsALoadAndKeepsTheModel)
+{
+    V4CRuntimeInstance* const shown = model;
+    const auto stop = [](void*) -> gboolean { return PressButton(window, "Stop"), FALSE; };
+    g_idle_add(stop, nullptr); // events are handled while the file is read
+    OpenFile(folder.File("boxes.obj"), false);
+    EXPECT_EQ(model, shown);
+    EXPECT_EQ(Notice(), "");
+    EXPECT_TRUE(Says(window, "Stopped."));
     EXPECT_GT(CountShown(), 10000u);
 }
 
