@@ -855,7 +855,12 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
             gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), person->folder.c_str());
             gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), "plain");
         }
-        gtk_dialog_response(GTK_DIALOG(question ? question : dialog), GTK_RESPONSE_ACCEPT);
+        char* const path = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
+        if (question)
+            gtk_dialog_response(GTK_DIALOG(question), GTK_RESPONSE_ACCEPT);
+        else if (path && std::string(path).starts_with(person->folder)) // it takes a while
+            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+        g_free(path);
         return TRUE;
     };
     for (const bool isThere : {false, true}) {
