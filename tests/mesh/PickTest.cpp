@@ -273,23 +273,49 @@ TEST_F(MeshPick, AsksTheLensAboutAllThatIsNear)
     EXPECT_GT(hits, 100);
 }
 
-// Somebody who points at the middle of a face points at the line between its triangles.
+// Somebody who points at the middle of a face points at the line between its triangles, and not at
+// the floor behind it.
 TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
 {
-    const e3_PTR<TOBJ3D> cube = MakeCube(scene.get());
+    const e3_PTR<TOBJ3D> mesh =
+        MakeMesh(scene.get(),
+                 {{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}, {-5, -5, 0}, {5, -5, 0}, {0, 9, 0}},
+                 {{0, 1, 2, 3}, {4, 5, 6}});
     for (const double x : {0.5, 1.0}) {
         e3_HITTEST pick;
         pick.flags = e3_HIT_TOLERANCE;
         pick.tolerance = 0.01f;
         pick.ray = {{x, 0.5, 5}, {0, 0, -1}};
-        ASSERT_TRUE(Pick(*cube, pick, MATRIX3D()));
+        ASSERT_TRUE(Pick(*mesh, pick, MATRIX3D()));
         EXPECT_EQ(pick.hit.point, POINT3D(float(x), 0.5f, 1));
 
         MATRIX3D nowhere;
         nowhere.m[3][2] = NAN;
         pick.hit = {};
         pick.missDistance = 1e22f;
-        EXPECT_FALSE(cube->HitTest(&pick, &nowhere));
+        EXPECT_FALSE(mesh->HitTest(&pick, &nowhere));
+    }
+}
+
+// The upper and the lower edge of a wall are equally near to a ray along it.
+TEST_F(MeshPick, PassesTheEdgeThatIsSeen)
+{
+    for (int i = 0; i < 100; ++i) {
+        MATRIX3D world, back;
+        world.SetRotate(POINT3D(0.7f, 0.4f, i * 0.1f));
+        back.Invert(world);
+        const e3_PTR<TOBJ3D> house = MakeCube(scene.get());
+        for (uint32_t k = 0; k < house->pointcount; ++k) {
+            house->points[k].z -= 0.6f * (house->points[k].x - 1); // its roof is slanted
+            house->points[k] = back.PointTransform(house->points[k]);
+        }
+        e3_HITTEST pick;
+        pick.flags = e3_HIT_TOLERANCE;
+        pick.tolerance = 0.2f;
+        pick.showHidden = true;
+        pick.ray = {{1.11, 0.3, 5}, {0, 0, -1}};
+        ASSERT_TRUE(Pick(*house, pick, world));
+        EXPECT_NEAR(pick.hit.point.z, 1, 1e-4) << i;
     }
 }
 

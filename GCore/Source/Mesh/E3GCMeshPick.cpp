@@ -58,7 +58,8 @@ BOX3D Bounds(const TOBJ3D& mesh, uint32_t triangle)
 }
 
 // With a tolerance, a triangle that the ray misses by less is hit too: the smallest miss wins, then
-// the smallest depth, then the lowest index. The miss goes on from mesh to mesh.
+// the smallest depth, then the lowest index. The miss goes on from mesh to mesh. It is counted in
+// steps, or rounding would choose between the upper and the lower edge of a wall seen from above.
 class TRIANGLEPICK
 {
 public:
@@ -66,7 +67,7 @@ public:
         : mesh(mesh), pick(pick), world(world), ray(pick.localRay), isTwosided(isTwosided),
           isTolerant(pick.flags & e3_HIT_TOLERANCE), isFlipped(world.IsFlipped()),
           scale(GetScale(world)), tolerance(pick.tolerance / scale),
-          miss(isTolerant ? pick.missDistance / scale : 0)
+          miss(isTolerant ? pick.missDistance : 0)
     {
         double largest = 0;
         for (int axis = 0; axis < 3; ++axis) {
@@ -108,7 +109,7 @@ public:
         if (miss != 0)
             tree.Search(
                 [&](const BOX3D& box) {
-                    const double within = std::min(tolerance, miss) + 2 * rounding;
+                    const double within = std::min(tolerance, miss / scale) + 2 * rounding;
                     const double radius = (_point3d(box.max) - _point3d(box.min)).Length() / 2;
                     const double off = DistanceTo((_point3d(box.min) + _point3d(box.max)) / 2);
                     const bool isOut = off > within + radius * (1 + 1e-6) ||
@@ -121,7 +122,7 @@ public:
 
 private:
     struct CANDIDATE {
-        float miss = 0;
+        float miss = 0; // in the world
         double depth = 0;
         POINT3D point;
     };
@@ -155,16 +156,21 @@ private:
     {
         const TRAYTRI corners = Corners(triangle);
         _point3d point;
-        bool isInside = isTolerant ? RayTriIntersect2(&ray, &corners, point, tolerance, found.miss)
+        float beside = 0;
+        bool isInside = isTolerant ? RayTriIntersect2(&ray, &corners, point, tolerance, beside)
                                    : RayTriIntersect(&ray, &corners, point);
         if (isInside && !Contains(Bounds(mesh, triangle), point)) {
             isInside = false;
             if (isTolerant)
-                PointTriangleDistance(point, POINT3D(ray.origin), &corners, point, found.miss);
+                PointTriangleDistance(point, POINT3D(ray.origin), &corners, point, beside);
         }
-        if (!isInside && !(found.miss > 0 && found.miss <= tolerance &&
-                           DistanceTo(point) <= found.miss + rounding))
+        if (!isInside &&
+            !(beside > 0 && beside <= tolerance && DistanceTo(point) <= beside + rounding))
             return false;
+        if (beside > 0) {
+            const float step = pick.tolerance / 64;
+            found.miss = std::ceil(beside * scale / step) * step;
+        }
         point = world.PointTransform(point);
         found.point = POINT3D(point);
         found.depth = (pick.ray.origin - point).Length();
@@ -178,7 +184,7 @@ private:
         winner = static_cast<int>(triangle);
         miss = found.miss;
         if (isTolerant)
-            pick.missDistance = miss * scale;
+            pick.missDistance = miss;
         pick.hit.index = winner;
         pick.hit.kind = e3_HITKIND_MESHTRIANGLE;
         pick.hit.depth = found.depth;
@@ -229,8 +235,8 @@ private:
     const RAY3D ray;
     const bool isTwosided, isTolerant, isFlipped;
     const float scale;
-    const float tolerance; // in the mesh's units, like the miss
-    float miss;
+    const float tolerance; // in the mesh's units
+    float miss;            // in the world
     _point3d inverse;    // of the ray's direction
     double rounding = 0; // of coordinates as large as these
     int winner = -1;

@@ -20,6 +20,22 @@ bool IsFacing(double towardsNormal, const TRAYTRI& triangle)
     return triangle.twosided ? towardsNormal != 0 : towardsNormal < 0;
 }
 
+// Where the ray meets the plane of a triangle that can be hit.
+bool MeetPlane(const RAY3D& ray, const TRAYTRI& triangle, _point3d& point)
+{
+    const _point3d &origin = triangle.p[0], e1 = triangle.p[1] - origin,
+                   e2 = triangle.p[2] - origin;
+    const _point3d normal = Cross(e1, e2);
+    const double square = Dot(normal, normal), facing = Dot(normal, ray.direction);
+    if (!IsFacing(facing, triangle) || !(square > DEGENERATE))
+        return false;
+    const double distance = Dot(origin - ray.origin, normal) / facing;
+    if (!(distance >= NEAREST))
+        return false;
+    point = ray.origin + ray.direction * distance;
+    return true;
+}
+
 // An edge belongs to both of its triangles, which get opposite numbers for it, to the last bit. So
 // no ray slips through between them.
 bool IsThrough(const RAY3D& ray, const TRAYTRI& triangle)
@@ -65,41 +81,16 @@ float GetScale(const MATRIX3D& world)
 
 bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit)
 {
-    const _point3d &origin = triangle->p[0], e1 = triangle->p[1] - origin,
-                   e2 = triangle->p[2] - origin;
-    const _point3d normal = Cross(e1, e2).Normalize();
-    const double facing = Dot(normal, ray->direction);
-    if (!IsFacing(facing, *triangle))
-        return false;
-    const double distance = Dot(origin - ray->origin, normal) / facing;
-    const double a = Dot(e1, e1), b = Dot(e1, e2), c = Dot(e2, e2);
-    const double det = a * c - b * b;
-    if (distance < NEAREST || det <= DEGENERATE || !IsThrough(*ray, *triangle))
-        return false;
-    hit = ray->origin + ray->direction * distance;
-    return true;
+    return MeetPlane(*ray, *triangle, hit) && IsThrough(*ray, *triangle);
 }
 
-// Single precision where it says float: near an edge the two outcomes must change over exactly
-// where the tolerance was tuned.
 bool RayTriIntersect2(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit, float tolerance,
                       float& distance)
 {
     distance = 0;
-    const _point3d &origin = triangle->p[0], e1 = triangle->p[1] - origin,
-                   e2 = triangle->p[2] - origin;
-    const _point3d normal = Cross(e1, e2).Normalize();
-    const float facing = static_cast<float>(Dot(normal, ray->direction));
-    if (!IsFacing(facing, *triangle))
+    _point3d point;
+    if (!MeetPlane(*ray, *triangle, point))
         return false;
-    const float along = static_cast<float>(Dot(origin - ray->origin, normal) / facing);
-    const float a = static_cast<float>(Dot(e1, e1)), b = static_cast<float>(Dot(e1, e2));
-    const float c = static_cast<float>(Dot(e2, e2));
-    const float det = a * c - b * b;
-    if (along < NEAREST || det <= DEGENERATE)
-        return false;
-
-    _point3d point = ray->origin + ray->direction * along;
     BOX3D box;
     for (const _point3d& corner : triangle->p)
         box += POINT3D(corner);
@@ -107,19 +98,11 @@ bool RayTriIntersect2(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit, 
     _point3d entry;
     if (!BoxIntRay(box.min - margin, box.max + margin, *ray, entry))
         return false;
-
-    const auto coordinate = [&](const _point3d& axis) {
-        return static_cast<float>(Dot(point, axis) - static_cast<float>(Dot(origin, axis)));
-    };
-    const float u = coordinate((e1 * c - e2 * b) / det);
-    if (u > 0 && u < 1) {
-        const float v = coordinate((e2 * a - e1 * b) / det);
-        if (v > 0 && u + v < 1) {
-            hit = point;
-            return true;
-        }
+    if (IsThrough(*ray, *triangle)) {
+        hit = point;
+        return true;
     }
-    // A ray right through an edge misses by nothing, but 0 says that no edge was found.
+    // 0 says that no edge was found.
     if (PointTriangleDistance(point, POINT3D(ray->origin), triangle, hit, distance))
         distance = std::max(distance, std::numeric_limits<float>::min());
     return false;

@@ -26,7 +26,7 @@ bool BoxIntRay(const POINT3D& min, const POINT3D& max, const RAY3D& ray, _point3
 // squeezes them flat. A pick's tolerance is divided by it.
 float GetScale(const MATRIX3D& world);
 
-// Edges and corners don't belong to the triangle.
+// An edge belongs to all of its triangles.
 bool RayTriIntersect(const RAY3D* ray, const TRAYTRI* triangle, _point3d& hit);
 
 // The same for a pick with tolerance. When the ray passes beside the triangle but near its bounds,
