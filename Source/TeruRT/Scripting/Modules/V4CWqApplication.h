@@ -95,13 +95,12 @@ private:
 
     // --- Dispatch
     void Fire(Kind kind, V4CWqEvent& event);
-    V4CWqNode3* HitTest(long x, long y, unsigned long flags);
+    V4CWqNode3* HitTest(V4CWqMouseEvent& event, long x, long y, unsigned long flags);
 
     const QxCore::InterfacePtr<V4CWqView> view;
     QxCore::String currentTool;
     ChangingList<V4CWqEventHandler*> handlers[KINDS]; // one reference on each
     QxCore::InterfacePtr<V4CWqNode3> lastHit;         // under the mouse; null: the background
-    int mouseEvents = 0;                              // under way, one inside the other
     double waitingTime = 0;                           // seconds that time handlers haven't heard of
     bool hasCamera = false;
     bool hasCameraEvent = false; // one has been made; the first is that of a new canvas

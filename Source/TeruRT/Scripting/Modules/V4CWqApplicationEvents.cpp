@@ -78,46 +78,15 @@ template<class Action> void ForEachHit(const Array& hits, const e3_NODE* node, A
     }
 }
 
-Array GetHits(V4CTeruInstance& instance)
+// The plane of the section goes through the face under the mouse.
+void AlignSection(V4CTeruInstance& instance, const V4CWqMouseEvent& event)
 {
-    V4CWqScene* const scene = instance.GetWqScene();
-    return scene ? scene->GetHitInfoArray() : Array();
-}
-
-// A mouse event that comes inside a handler leaves the hits as it has found them, since the handler
-// may still read those of its own event.
-class OuterHits
-{
-public:
-    OuterHits(V4CTeruInstance& instance, int& events)
-        : instance(instance), events(events), hits(events++ ? GetHits(instance) : Array())
-    {
-    }
-    OuterHits(const OuterHits&) = delete;
-    ~OuterHits()
-    {
-        V4CWqScene* const scene = instance.GetWqScene();
-        if (--events && scene)
-            scene->GetHitInfoArray() = hits;
-    }
-
-private:
-    V4CTeruInstance& instance;
-    int& events;
-    const Array hits;
-};
-
-// The plane of the section goes through the face under the mouse, not through others behind it.
-void AlignSection(V4CTeruInstance& instance, const V4CWqNode3& node)
-{
-    bool isNearest = true;
-    ForEachHit(GetHits(instance), node.GetNode(), [&](const V4CWqHitInfo& hit) {
-        if (!std::exchange(isNearest, false))
-            return;
-        POINT3D position = hit.GetPosition().Get();
-        POINT3D normal = hit.GetSurfaceNormal().Get();
-        instance.alignXS(position, normal);
-    });
+    if (!event.hits.length())
+        return;
+    const auto& hit = static_cast<const V4CWqHitInfo&>(*event.hits[0].getLiveObject());
+    POINT3D position = hit.GetPosition().Get();
+    POINT3D normal = hit.GetSurfaceNormal().Get();
+    instance.alignXS(position, normal);
 }
 
 // --- Which mouse events a handler hears of
@@ -159,7 +128,7 @@ void FireMoveAt(const LiveObject& target, V4CWqMouseEventHandler& handler, const
     const auto* const mesh = dynamic_cast<const V4CWqMesh*>(&target);
     if (!mesh)
         return fire(true, false, false, false);
-    ForEachHit(GetHits(*event.GetInstance()), mesh->GetNode(), [&](const V4CWqHitInfo&) {
+    ForEachHit(event.hits, mesh->GetNode(), [&](const V4CWqHitInfo&) {
         if (!handler.IsRetired())
             fire(true, false, event.isMouseOver, event.isMouseOut);
     });
@@ -194,18 +163,20 @@ void V4CWqApplication::Fire(Kind kind, V4CWqEvent& event)
     }
 }
 
-V4CWqNode3* V4CWqApplication::HitTest(long x, long y, unsigned long flags)
+V4CWqNode3* V4CWqApplication::HitTest(V4CWqMouseEvent& event, long x, long y, unsigned long flags)
 {
+    event.hits.setLength(0);
     V4CWqScene* const scene = GetInstance()->GetWqScene();
     if (!scene)
         return nullptr;
     bool isWanted = flags & (V4E_MOUSE_DOWN | V4E_MOUSE_UP | V4E_MOUSE_DOUBLECLICK);
     for (V4CWqEventHandler* const handler : handlers[MOUSE].Forwards())
         isWanted |= static_cast<V4CWqMouseEventHandler*>(handler)->reportAllTargets;
-    if (isWanted)
-        return V4CWqNode3::GetLiveObjectForNode(scene->HitTest(x, y), GetInstance());
-    scene->GetHitInfoArray().setLength(0);
-    return nullptr;
+    if (!isWanted)
+        return nullptr;
+    e3_NODE* const nearest = scene->HitTest(x, y);
+    event.hits = scene->GetHitInfoArray();
+    return V4CWqNode3::GetLiveObjectForNode(nearest, GetInstance());
 }
 
 void V4CWqApplication::MouseEvent(unsigned long width, unsigned long height, long x, long y,
@@ -215,10 +186,9 @@ void V4CWqApplication::MouseEvent(unsigned long width, unsigned long height, lon
     V4CWqNavigationEventHandler* const navigation = instance.GetNavigationEventHandler();
     if (handlers[MOUSE].IsEmpty() && !navigation)
         return;
-    const OuterHits outer(instance, mouseEvents);
     const Current<V4CWqMouseEvent> event(mouseEvent, *this);
     event->InitEvent(width, height, x, y, flags);
-    const InterfacePtr<V4CWqNode3> hit(HitTest(x, y, flags));
+    const InterfacePtr<V4CWqNode3> hit(HitTest(*event, x, y, flags));
     const InterfacePtr<V4CWqNode3> before = std::exchange(lastHit, hit);
     if (navigation)
         navigation->OnMouseEvent(*event);
@@ -231,8 +201,8 @@ void V4CWqApplication::MouseEvent(unsigned long width, unsigned long height, lon
         DirtyViews(); // not all that a script may change is announced
     }
     // Only with the press: the release would hit what lies behind the plane.
-    if (hit && flags & V4E_MOUSE_DOWN && !currentTool.cmp("_alignToFace"))
-        AlignSection(instance, *hit);
+    if (flags & V4E_MOUSE_DOWN && !currentTool.cmp("_alignToFace"))
+        AlignSection(instance, *event);
 }
 
 void V4CWqApplication::KeyEvent(unsigned long width, unsigned long height, long key,

@@ -1,7 +1,6 @@
 #include "Scripting/Modules/V4CWqEvents.h"
 
 #include "Scripting/Modules/V4CWqMatrix4x4.h"
-#include "Scripting/Modules/V4CWqScene.h"
 #include "Scripting/Modules/V4CWqView.h"
 #include "V4CTeruInstance.h"
 
@@ -26,7 +25,7 @@ V4CWqClass& V4CWqMouseEvent::Class()
         {"canvasPixelWidth", 20, "number", Reads<&V4CWqMouseEvent::canvasPixelWidth>()},
         {"ctrlKeyDown", 13, "boolean", Reads<&V4CWqMouseEvent::ctrlKeyDown>()},
         {"currentTool", 0, "string", Reads<&V4CWqMouseEvent::currentTool>()},
-        {"hits", 4, "number", Reads<&V4CWqMouseEvent::Hits>()},
+        {"hits", 4, "number", Reads<&V4CWqMouseEvent::hits>()},
         {"isDoubleClick", 5, "boolean", Reads<&V4CWqMouseEvent::isDoubleClick>()},
         {"isMouseDown", 6, "boolean", Reads<&V4CWqMouseEvent::isMouseDown>()},
         {"isMouseHit", 7, "boolean", Reads<&V4CWqMouseEvent::isMouseHit>()},
@@ -67,12 +66,6 @@ void V4CWqMouseEvent::InitEvent(unsigned width, unsigned height, long x, long y,
     isMouseUp = flags & V4E_MOUSE_UP;
     isMouseMove = flags & V4E_MOUSE_MOVE;
     isMouseHit = isMouseOver = isMouseOut = false;
-}
-
-Variant V4CWqMouseEvent::Hits() const
-{
-    V4CWqScene* const scene = GetInstance()->GetWqScene();
-    return scene ? Variant(scene->GetHitInfoArray()) : Variant(Array());
 }
 
 // --- Key

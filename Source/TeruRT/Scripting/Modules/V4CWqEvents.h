@@ -46,9 +46,7 @@ public:
     bool isMouseHit = false; // these three are for each handler's target
     bool isMouseOver = false;
     bool isMouseOut = false;
-
-private:
-    QxCore::Variant Hits() const; // of the scene's last hit test
+    QxCore::Array hits; // HitInfo objects, from near to far
 };
 
 class V4CWqKeyEvent final : public V4CWqEvent

@@ -87,9 +87,9 @@ public:
     void RemoveClippingPlane(e3_NODE* node);
 
     // --- What lies under a point of the view. Answers the nearest node that can be hit, and keeps
-    // all hits, from near to far, as HitInfo objects: scripts read them as an event's "hits".
+    // all hits, from near to far, as HitInfo objects, until the next one.
     e3_NODE* HitTest(long x, long y);
-    QxCore::Array& GetHitInfoArray() { return hits; }
+    const QxCore::Array& GetHitInfoArray() const { return hits; }
 
 protected:
     bool IsGone() const override { return !scene.get() || V4CWqObject::IsGone(); }
