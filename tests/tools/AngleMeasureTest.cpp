@@ -191,9 +191,8 @@ TEST_F(AngleMeasure, IsShownByAnArcThroughItsValue)
     const POINT3D normal(0, 0, 1), right(1, 0, 0), up(0, 1, 0);
     const auto draw = [&](const POINT3D& anchor1, const POINT3D& direction1, const POINT3D& anchor2,
                           const POINT3D& direction2, const POINT3D& value, double degrees) {
-        return Lines(V4CAngularMarkup(&state, normal, anchor1, direction1, anchor2, direction2,
-                                      right, up, value, degrees, V4E_UNITS_NONE, V4E_EDIT_INPLANE,
-                                      true));
+        return Lines(V4CAngularMarkup(
+            &state, {normal, anchor1, direction1, anchor2, direction2, right, up, value, degrees}));
     };
     const struct {
         const char* name;

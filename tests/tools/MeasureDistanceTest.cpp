@@ -124,8 +124,7 @@ TEST_F(MeasureDistance, DrawsItsLinesToTheValue)
 {
     const POINT3D a(0, 0, 0), b(2, 0, 0), up(0, 1, 0), right(1, 0, 0), normal(0, 0, 1);
     const auto point = [&](const POINT3D& value) {
-        return Lines(V4CPointPointMarkup(&state, normal, a, {}, b, {}, right, up, value, 2,
-                                         V4E_UNITS_NONE, V4E_EDIT_ALONGLINE, true));
+        return Lines(V4CPointPointMarkup(&state, {normal, a, {}, b, {}, right, up, value, 2}));
     };
     using LINES = std::vector<std::pair<POINT3D, POINT3D>>;
     EXPECT_EQ(point({1, 0, 0}), (LINES{{a, b}}));
@@ -133,16 +132,15 @@ TEST_F(MeasureDistance, DrawsItsLinesToTheValue)
     EXPECT_EQ(point({3, 0, 0}), (LINES{{a, b}, {b, {3, 0, 0}}}));
 
     const auto linear = [&](const POINT3D& value) {
-        return Lines(V4CLinearMarkup(&state, normal, a, up, b, up, right, up, value, 2,
-                                     V4E_UNITS_NONE, V4E_EDIT_INPLANE, true));
+        return Lines(V4CLinearMarkup(&state, {normal, a, up, b, up, right, up, value, 2}));
     };
     const POINT3D aUp(0, 3, 0), bUp(2, 3, 0);
     EXPECT_EQ(linear({1, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}}));
     EXPECT_EQ(linear({5, 3, 0}), (LINES{{a, aUp}, {b, bUp}, {aUp, bUp}, {bUp, {5, 3, 0}}}));
 
     const auto radial = [&](const POINT3D& value, bool drawCircle) {
-        return Lines(V4CRadialMarkup(&state, normal, a, right, {}, right, up, value, 1,
-                                     V4E_UNITS_NONE, V4E_EDIT_INPLANE, drawCircle, true));
+        return Lines(
+            V4CRadialMarkup(&state, {normal, a, right, {}, {}, right, up, value, 1}, drawCircle));
     };
     for (const float y : {3.0f, 0.5f}) { // outside and inside
         const LINES lines = radial({0, y, 0}, false);

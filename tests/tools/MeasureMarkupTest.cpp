@@ -14,8 +14,16 @@ class TestMarkup : public V4CMeasureMarkup
 public:
     TestMarkup(V4CMeasureCommandState* state, double value, V4EEditType editType,
                const POINT3D& normal = {0, 0, 5})
-        : V4CMeasureMarkup(state, normal, {-1, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, 1, 0}, {2, 0, 0},
-                           {0, 2, 0}, {0, 1, 0}, value, V4E_UNITS_MILLIMETRES, editType, true)
+        : V4CMeasureMarkup(state, {.mNormal = normal,
+                                   .mAnchor1 = {-1, 0, 0},
+                                   .mDirection1 = {0, 1, 0},
+                                   .mAnchor2 = {1, 0, 0},
+                                   .mDirection2 = {0, 1, 0},
+                                   .mTextDirection = {2, 0, 0},
+                                   .mTextVertical = {0, 2, 0},
+                                   .mValuePoint = {0, 1, 0},
+                                   .mValue = value,
+                                   .mEditType = editType})
     {
         refresh();
     }

@@ -40,8 +40,10 @@ class TestMarkup : public V4CMeasureMarkup
 {
 public:
     explicit TestMarkup(V4CMeasureCommandState* state)
-        : V4CMeasureMarkup(state, {0, 0, 1}, {}, {}, {}, {}, {1, 0, 0}, {0, 1, 0}, {}, 1,
-                           V4E_UNITS_NONE, V4E_EDIT_INPLANE, true)
+        : V4CMeasureMarkup(state, {.mNormal = {0, 0, 1},
+                                   .mTextDirection = {1, 0, 0},
+                                   .mTextVertical = {0, 1, 0},
+                                   .mValue = 1})
     {
         refresh();
     }

@@ -2,14 +2,9 @@
 
 #include <cmath>
 
-V4CTwoAnchorMarkup::V4CTwoAnchorMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                       const POINT3D& anchor1, const POINT3D& direction1,
-                                       const POINT3D& anchor2, const POINT3D& direction2,
-                                       const POINT3D& textDirection, const POINT3D& textVertical,
-                                       const POINT3D& valuePoint, double value, V4EUnits units,
-                                       V4EEditType editType, bool onTop)
-    : V4CMeasureMarkup(state, normal, anchor1, direction1, anchor2, direction2, textDirection,
-                       textVertical, valuePoint, value, units, editType, onTop)
+V4CTwoAnchorMarkup::V4CTwoAnchorMarkup(V4CMeasureCommandState* state,
+                                       const V4CMeasurement& measurement)
+    : V4CMeasureMarkup(state, measurement)
 {
     mDirection1.Normalize();
     mDirection2.Normalize();

@@ -6,11 +6,7 @@
 class V4CTwoAnchorMarkup : public V4CMeasureMarkup
 {
 public:
-    V4CTwoAnchorMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& anchor1,
-                       const POINT3D& direction1, const POINT3D& anchor2, const POINT3D& direction2,
-                       const POINT3D& textDirection, const POINT3D& textVertical,
-                       const POINT3D& valuePoint, double value, V4EUnits units,
-                       V4EEditType editType, bool onTop);
+    V4CTwoAnchorMarkup(V4CMeasureCommandState* state, const V4CMeasurement& measurement);
 
     int GetAnchors(POINT3D& first, POINT3D& second) const override;
 };

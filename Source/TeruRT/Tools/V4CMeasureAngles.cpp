@@ -173,10 +173,16 @@ void V4CMeasureCommandState::angular_markup(bool preview, const POINT3D& first,
         textDirection = (foot - first).Normalize();
         textVertical = Cross(normal, textDirection);
     }
-    ShowMarkup(std::make_unique<V4CAngularMarkup>(this, normal, first, firstDirection, second,
-                                                  secondDirection, textDirection, textVertical,
-                                                  valuePoint, degrees,
-                                                  static_cast<V4EUnits>(mUnits), editType, true),
-               preview);
+    const V4CMeasurement shown{.mNormal = normal,
+                               .mAnchor1 = first,
+                               .mDirection1 = firstDirection,
+                               .mAnchor2 = second,
+                               .mDirection2 = secondDirection,
+                               .mTextDirection = textDirection,
+                               .mTextVertical = textVertical,
+                               .mValuePoint = valuePoint,
+                               .mValue = degrees,
+                               .mEditType = editType};
+    ShowMarkup(std::make_unique<V4CAngularMarkup>(this, shown), preview);
     Report(V4E_MEASURE_ANGLE, degrees, above, separation, preview);
 }

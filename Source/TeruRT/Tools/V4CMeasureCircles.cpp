@@ -122,13 +122,18 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
     out = turn.VectorTransform(out);
 
     const float radius = arc.GetWorldRadius();
-    const POINT3D value =
+    const POINT3D valuePoint =
         centre + out * (radius + measure::screen_to_model_distance(OUTSIDE, centre, mScene));
-    const float shown = process_distance_units(radius);
-    ShowMarkup(std::make_unique<V4CRadialMarkup>(this, normal, centre, arc.mPolyline.front(),
-                                                 arc.mPolyline.back(), textDirection, textVertical,
-                                                 value, shown, static_cast<V4EUnits>(mUnits),
-                                                 editType, drawCircle, true),
-               preview);
-    Report(V4E_MEASURE_RADIUS, shown, cursorPoint, delta, preview);
+    const float value = process_distance_units(radius);
+    const V4CMeasurement shown{.mNormal = normal,
+                               .mAnchor1 = centre,
+                               .mDirection1 = arc.mPolyline.front(),
+                               .mAnchor2 = arc.mPolyline.back(),
+                               .mTextDirection = textDirection,
+                               .mTextVertical = textVertical,
+                               .mValuePoint = valuePoint,
+                               .mValue = value,
+                               .mEditType = editType};
+    ShowMarkup(std::make_unique<V4CRadialMarkup>(this, shown, drawCircle), preview);
+    Report(V4E_MEASURE_RADIUS, value, cursorPoint, delta, preview);
 }

@@ -48,9 +48,14 @@ void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1,
     const POINT3D vertical = Cross(viewer, direction);
 
     const float value = process_distance_units(distance);
-    ShowMarkup(std::make_unique<V4CPointPointMarkup>(this, viewer, p1, POINT3D(), p2, POINT3D(),
-                                                     direction, vertical, p2, value,
-                                                     static_cast<V4EUnits>(mUnits), editType, true),
-               preview);
+    const V4CMeasurement shown{.mNormal = viewer,
+                               .mAnchor1 = p1,
+                               .mAnchor2 = p2,
+                               .mTextDirection = direction,
+                               .mTextVertical = vertical,
+                               .mValuePoint = p2,
+                               .mValue = value,
+                               .mEditType = editType};
+    ShowMarkup(std::make_unique<V4CPointPointMarkup>(this, shown), preview);
     Report(V4E_MEASURE_DISTANCE, value, above, delta, preview);
 }

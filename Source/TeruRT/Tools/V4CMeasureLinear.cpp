@@ -54,10 +54,17 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
     }
 
     const float value = process_distance_units(distance);
-    ShowMarkup(std::make_unique<V4CLinearMarkup>(
-                   this, normal, anchor1, direction1, anchor2, direction2, textDirection,
-                   textVertical, valuePoint, value, static_cast<V4EUnits>(mUnits), editType, true),
-               preview);
+    const V4CMeasurement shown{.mNormal = normal,
+                               .mAnchor1 = anchor1,
+                               .mDirection1 = direction1,
+                               .mAnchor2 = anchor2,
+                               .mDirection2 = direction2,
+                               .mTextDirection = textDirection,
+                               .mTextVertical = textVertical,
+                               .mValuePoint = valuePoint,
+                               .mValue = value,
+                               .mEditType = editType};
+    ShowMarkup(std::make_unique<V4CLinearMarkup>(this, shown), preview);
     Report(V4E_MEASURE_DISTANCE, value, cursorPoint, delta, preview);
 }
 

@@ -28,16 +28,9 @@ void UseFont(const V4CMeasureCommandState& state)
 
 } // namespace
 
-V4CMeasureMarkup::V4CMeasureMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                   const POINT3D& anchor1, const POINT3D& direction1,
-                                   const POINT3D& anchor2, const POINT3D& direction2,
-                                   const POINT3D& textDirection, const POINT3D& textVertical,
-                                   const POINT3D& valuePoint, double value, V4EUnits units,
-                                   V4EEditType editType, bool onTop)
-    : mCommandState(state), mNormal(normal), mAnchor1(anchor1), mDirection1(direction1),
-      mAnchor2(anchor2), mDirection2(direction2), mTextDirection(textDirection),
-      mTextVertical(textVertical), mValuePoint(valuePoint), mValue(value), mUnits(units),
-      mEditType(editType), mOnTop(onTop), mLineColor(state->mLineColor)
+V4CMeasureMarkup::V4CMeasureMarkup(V4CMeasureCommandState* state, const V4CMeasurement& measurement)
+    : V4CMeasurement(measurement), mCommandState(state),
+      mUnits(static_cast<V4EUnits>(state->mUnits)), mLineColor(state->mLineColor)
 {
     mNormal.Normalize();
     mTextDirection.Normalize();

@@ -32,9 +32,24 @@ struct V4CMeasureMarkupDefinition {
     int units = V4E_UNITS_NONE;
 };
 
-class V4CMeasureMarkup
+// What a measurement says, and where. The kinds tell what their anchors and directions are.
+struct V4CMeasurement {
+    POINT3D mNormal{}; // of its plane
+    POINT3D mAnchor1{};
+    POINT3D mDirection1{};
+    POINT3D mAnchor2{};
+    POINT3D mDirection2{};
+    POINT3D mTextDirection{};
+    POINT3D mTextVertical{};
+    POINT3D mValuePoint{};
+    double mValue = 0;
+    V4EEditType mEditType = V4E_EDIT_INPLANE;
+};
+
+class V4CMeasureMarkup : protected V4CMeasurement
 {
 public:
+    V4CMeasureMarkup(V4CMeasureCommandState* state, const V4CMeasurement& measurement);
     V4CMeasureMarkup(const V4CMeasureMarkup&) = delete;
     virtual ~V4CMeasureMarkup(); // takes the nodes out of the scene
 
@@ -53,12 +68,6 @@ public:
     bool mHighlighted = false;    // selected, or under the mouse
 
 protected:
-    V4CMeasureMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& anchor1,
-                     const POINT3D& direction1, const POINT3D& anchor2, const POINT3D& direction2,
-                     const POINT3D& textDirection, const POINT3D& textVertical,
-                     const POINT3D& valuePoint, double value, V4EUnits units, V4EEditType editType,
-                     bool onTop);
-
     // --- What GenerateDisplay is made of. It begins with GenerateSprite and ends with EndDisplay.
     // All lines have the measurement's colour.
     POINT2D GenerateSprite(const char16_t* text); // the size of the text in the model
@@ -77,19 +86,9 @@ protected:
     void GetStringBounds(const char16_t* text, float& width, float& height) const; // in the model
 
     V4CMeasureCommandState* const mCommandState;
-    POINT3D mNormal; // of the measurement's plane
-    POINT3D mAnchor1;
-    POINT3D mDirection1;
-    POINT3D mAnchor2;
-    POINT3D mDirection2;
-    POINT3D mTextDirection;
-    POINT3D mTextVertical;
     POINT3D mFacingNormal; // decides which side faces the viewer
-    POINT3D mValuePoint;
-    double mValue;
-    V4EUnits mUnits;
-    V4EEditType mEditType;
-    bool mOnTop; // painted over the model
+    const V4EUnits mUnits;
+    bool mOnTop = true; // painted over the model
     unsigned long mLineColor;
     e3_LINK<V4CMeasureSprite> mSprite; // of mSpriteNode
     char16_t mLabelText[512] = {};

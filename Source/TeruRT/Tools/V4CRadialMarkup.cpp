@@ -24,18 +24,6 @@ std::vector<POINT3D> DivideCircle(const V4CMeasureCommandState& state, const POI
     return points;
 }
 
-V4CRadialMarkup::V4CRadialMarkup(V4CMeasureCommandState* state, const POINT3D& normal,
-                                 const POINT3D& centre, const POINT3D& firstPoint,
-                                 const POINT3D& lastPoint, const POINT3D& textDirection,
-                                 const POINT3D& textVertical, const POINT3D& valuePosition,
-                                 double value, V4EUnits units, V4EEditType editType,
-                                 bool drawCircle, bool onTop)
-    : V4CMeasureMarkup(state, normal, centre, firstPoint, lastPoint, POINT3D(0, 0, 0),
-                       textDirection, textVertical, valuePosition, value, units, editType, onTop),
-      mDrawCircle(drawCircle)
-{
-}
-
 POINT3D V4CRadialMarkup::GetRimPoint() const
 {
     const float radius = (mDirection1 - mAnchor1).Length();

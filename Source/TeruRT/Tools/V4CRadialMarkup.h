@@ -4,15 +4,16 @@
 #include "Tools/V4CMeasureMarkup.h"
 
 // An arrow at the rim, a line outwards to the value position, and from there a shoulder to the
-// text. The base's first anchor is the centre; its first direction is a point of the circle.
+// text. The base's first anchor is the centre; its first direction and its second anchor are points
+// of the circle.
 class V4CRadialMarkup final : public V4CMeasureMarkup
 {
 public:
-    V4CRadialMarkup(V4CMeasureCommandState* state, const POINT3D& normal, const POINT3D& centre,
-                    const POINT3D& firstPoint, const POINT3D& lastPoint,
-                    const POINT3D& textDirection, const POINT3D& textVertical,
-                    const POINT3D& valuePosition, double value, V4EUnits units,
-                    V4EEditType editType, bool drawCircle, bool onTop);
+    V4CRadialMarkup(V4CMeasureCommandState* state, const V4CMeasurement& measurement,
+                    bool drawCircle)
+        : V4CMeasureMarkup(state, measurement), mDrawCircle(drawCircle)
+    {
+    }
 
     int GetMeasureType() const override { return 3; }
     int GetAnchors(POINT3D& first, POINT3D& second) const override; // the rim, under the value
