@@ -6,12 +6,13 @@
 #include "Tools/V4CMeasureGeometry.h"
 
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 namespace
 {
 
-constexpr float HALF_TURN = 3.14159f;
+constexpr float HALF_TURN = std::numbers::pi_v<float>;
 
 void ExpectNear(const POINT3D& read, const POINT3D& expected)
 {

@@ -1,6 +1,7 @@
 #include "Graph/E3GCBone.h"
 
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "Foundation/E3GCCollection.h"
@@ -19,7 +20,7 @@
 namespace
 {
 
-constexpr double PI = 3.14159265358979323846;
+constexpr double PI = std::numbers::pi;
 
 constexpr uint16_t CHUNK_BASE = 0x100;
 

@@ -2,6 +2,7 @@
 // of up points that give no direction.
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Foundation/E3CContext.h"
 #include "Graph/E3GCCamera.h"
@@ -14,7 +15,7 @@
 namespace
 {
 
-constexpr double PI = 3.14159265358979323846;
+constexpr double PI = std::numbers::pi;
 
 // The eye moves to the origin before the world turns.
 template<typename Point>

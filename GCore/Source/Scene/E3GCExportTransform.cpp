@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 // --- Size and place
 
@@ -61,7 +62,7 @@ MATRIX3D TTransform::GetMatrix(const e3_GUID* settings, e3_CONTEXT* context) con
         if (!scale[axis] || !std::isfinite(scale[axis])) // never set: nobody wants a flat model
             scale[axis] = 1;
 
-    constexpr double RADIANS = 0.017453292519943295;
+    constexpr double RADIANS = std::numbers::pi / 180;
     POINT3D angles = point("tm\\RX", "tm\\RY", "tm\\RZ");
     for (int axis = 0; axis < 3; ++axis)
         angles[axis] = static_cast<float>(angles[axis] * RADIANS);

@@ -13,6 +13,7 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace
 {
@@ -87,7 +88,7 @@ BOX3D GetBounds(e3_SCENE& scene)
 // What the settings ask for, in the world.
 MATRIX3D GetTransform(const V4CConversionSettings& settings, const BOX3D& bounds)
 {
-    constexpr float DEGREE = 0.01745329252f;
+    constexpr float DEGREE = std::numbers::pi_v<float> / 180;
     MATRIX3D transform;
     if (settings.centre && !bounds.IsEmpty())
         transform.SetTranslate((bounds.min + bounds.max) * -0.5f);

@@ -4,6 +4,7 @@
 #include "Tools/V4CMeasureGeometry.h"
 
 #include <cmath>
+#include <numbers>
 
 // Where the legs cross in the plane of the measurement; halfway between legs that are parallel.
 POINT3D V4CAngularMarkup::FindVertex() const
@@ -48,7 +49,7 @@ void V4CAngularMarkup::GenerateArc(const POINT3D& start, const POINT3D& end, con
     constexpr int FEWEST = 25, MOST = 100; // steps
     constexpr double SAGITTA = 1;          // model units
     constexpr float STRAIGHT = 1e-5f;      // sine
-    const double whole = degrees * 3.14159 / 180;
+    const double whole = degrees * std::numbers::pi / 180;
     const POINT3D along = start - centre;
     const float square = Dot(along, along);
     POINT3D axis = Cross(along, end - centre);

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace
 {
@@ -26,8 +27,8 @@ bool IsStraightEdge(const V4CSnap& snap)
 
 float GetDegrees(const POINT3D& direction1, const POINT3D& direction2)
 {
-    const float halfTurns = measure::angle_between_vectors(direction1, direction2) * 180;
-    return static_cast<float>(halfTurns / 3.14159); // the half turn of the angle
+    const double angle = measure::angle_between_vectors(direction1, direction2);
+    return static_cast<float>(angle * 180 / std::numbers::pi);
 }
 
 // --- What picks measure. These answer whether the event is done with.

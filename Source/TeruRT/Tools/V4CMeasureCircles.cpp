@@ -7,6 +7,7 @@
 #include "V4CTeruInstance.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace
 {
@@ -77,7 +78,7 @@ void V4CMeasureCommandState::radial_markup(bool preview, const V4CSnapCirArc& ar
                                            POINT3D delta, bool drawCircle)
 {
     constexpr float PIXELS = 10, OUTSIDE = 40;
-    constexpr float EIGHTHTURN = 0.78539819f;
+    constexpr float EIGHTHTURN = std::numbers::pi_v<float> / 4;
     constexpr float UPRIGHT = 1e-3f; // sine
     if (!preview && !mAddMarkup)
         return ProcessReset(false);

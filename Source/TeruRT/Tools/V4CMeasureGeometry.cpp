@@ -4,11 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace
 {
 
-constexpr float HALF_TURN = 3.14159f; // the angles that scripts and hosts see are made with it
 constexpr double PARALLEL_LINES = 1e-10;
 
 POINT3D Unit(POINT3D vector) { return vector.Normalize(); }
@@ -137,9 +137,8 @@ float angle_between_vectors(POINT3D u, POINT3D v)
     v.Normalize();
     const float cosine = Dot(u, v), sine = Cross(u, v).Length();
     if (std::abs(cosine) < 0.0001)
-        return HALF_TURN * 0.5f;
-    const float angle = float(std::abs(std::atan(double(sine / cosine))));
-    return cosine < 0 ? HALF_TURN - angle : angle;
+        return std::numbers::pi_v<float> / 2;
+    return std::atan2(sine, cosine);
 }
 
 float screen_to_model_distance(float pixels, const POINT3D& p, TSCENE3D* scene)

@@ -35,7 +35,7 @@ bool ray_plane_intersect(const RAY3D& ray, const POINT3D& normal, const POINT3D&
 bool circle_from_3_points(const POINT3D& a, const POINT3D& b, const POINT3D& c, POINT3D& centre,
                           POINT3D& normal, POINT3D& centreToA, POINT3D& centreToC);
 
-float angle_between_vectors(POINT3D u, POINT3D v); // radians, 0 to 3.14159
+float angle_between_vectors(POINT3D u, POINT3D v); // radians, 0 to pi
 
 // The length that so many pixels cover at a point of the model.
 float screen_to_model_distance(float pixels, const POINT3D& p, TSCENE3D* scene);

@@ -5,11 +5,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 std::vector<POINT3D> DivideCircle(const V4CMeasureCommandState& state, const POINT3D& centre,
                                   const POINT3D& normal, const POINT3D& point)
 {
-    constexpr double CHORD = 6, TURN = 6.28318; // pixels, radians
+    constexpr double CHORD = 6, TURN = 2 * std::numbers::pi; // pixels, radians
     constexpr int MOST = 4096; // points that almost lie on a line have huge circles
     const double pixels = (state.WorldToView(point) - state.WorldToView(centre)).Length();
     const double step =
