@@ -301,21 +301,22 @@ TEST_F(MeshPick, HitsEdgesExactlyWhenItIsTolerant)
 TEST_F(MeshPick, PassesTheEdgeThatIsSeen)
 {
     for (int i = 0; i < 100; ++i) {
+        const float size = i % 2 ? 1 : 1e-3f; // a tiny part, seen from near by
         MATRIX3D world, back;
         world.SetRotate(POINT3D(0.7f, 0.4f, i * 0.1f));
         back.Invert(world);
         const e3_PTR<TOBJ3D> house = MakeCube(scene.get());
         for (uint32_t k = 0; k < house->pointcount; ++k) {
             house->points[k].z -= 0.6f * (house->points[k].x - 1); // its roof is slanted
-            house->points[k] = back.PointTransform(house->points[k]);
+            house->points[k] = back.PointTransform(house->points[k] * size);
         }
         e3_HITTEST pick;
         pick.flags = e3_HIT_TOLERANCE;
-        pick.tolerance = 0.2f;
+        pick.tolerance = 0.2f * size;
         pick.showHidden = true;
-        pick.ray = {{1.11, 0.3, 5}, {0, 0, -1}};
+        pick.ray = {_point3d(1.11, 0.3, 5) * size, {0, 0, -1}};
         ASSERT_TRUE(Pick(*house, pick, world));
-        EXPECT_NEAR(pick.hit.point.z, 1, 1e-4) << i;
+        EXPECT_LT((pick.hit.point - POINT3D(1, 0.3f, 1) * size).Length(), 1e-4f * size) << i;
     }
 }
 

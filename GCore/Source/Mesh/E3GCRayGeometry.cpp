@@ -132,7 +132,7 @@ bool PointTriangleDistance(const _point3d& point, const POINT3D& origin, const T
 bool LineLineDistance3D(const POINT3D& p0, const POINT3D& p1, const POINT3D& q0, const POINT3D& q1,
                         POINT3D& closest, float& distance)
 {
-    constexpr double SMALL = 1e-7;
+    constexpr float PARALLEL = 1e-7f; // also between the edges of parts that are far smaller than 1
 
     const POINT3D u = p1 - p0, v = q1 - q0, w = p0 - q0;
     const float a = Dot(u, u), b = Dot(u, v), c = Dot(v, v), d = Dot(u, w), e = Dot(v, w);
@@ -141,7 +141,7 @@ bool LineLineDistance3D(const POINT3D& p0, const POINT3D& p1, const POINT3D& q0,
     // The places on both segments as fractions s and t; where one would lie outside, the other is
     // found anew from the end.
     float s = 0.5f, sRange = 1, t = 0.5f, tRange = 1;
-    if (det >= SMALL) {
+    if (det > PARALLEL * std::min(a * c, 1.0f)) {
         s = b * e - c * d;
         t = a * e - b * d;
         sRange = tRange = det;
@@ -167,8 +167,7 @@ bool LineLineDistance3D(const POINT3D& p0, const POINT3D& p1, const POINT3D& q0,
             sRange = a;
         }
     }
-    const float onP = std::fabs(s) < SMALL ? 0 : s / sRange;
-    const float onQ = std::fabs(t) < SMALL ? 0 : t / tRange;
+    const float onP = s == 0 ? 0 : s / sRange, onQ = t == 0 ? 0 : t / tRange; // ranges may be 0
     closest = q0 + v * onQ;
     distance = (w + u * onP - v * onQ).Length();
     return true;

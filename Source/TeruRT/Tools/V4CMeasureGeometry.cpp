@@ -9,7 +9,12 @@
 namespace
 {
 
-constexpr double PARALLEL_LINES = 1e-10;
+// Of two directions u and v: uu vv - uv uv is the square of their sine, for lengths of 1. Edges of
+// tiny parts are far shorter.
+bool AreParallel(float determinant, float uu, float vv)
+{
+    return !(determinant > 1e-10f * std::min(uu * vv, 1.0f));
+}
 
 POINT3D Unit(POINT3D vector) { return vector.Normalize(); }
 
@@ -88,7 +93,7 @@ float line_line_perp_distance(const POINT3D& a0, const POINT3D& a1, const POINT3
     const float uu = Dot(u, u), uv = Dot(u, v), vv = Dot(v, v), uw = Dot(u, w), vw = Dot(v, w);
     const float determinant = uu * vv - uv * uv;
     float s = 0, t = 0;
-    if (determinant >= PARALLEL_LINES) {
+    if (!AreParallel(determinant, uu, vv)) {
         s = (uv * vw - vv * uw) / determinant;
         t = (uu * vw - uv * uw) / determinant;
     } else if (uv > vv) {
@@ -168,7 +173,7 @@ bool ray_line_distance(const RAY3D* ray, const POINT3D& a, const POINT3D& b, flo
     const float uu = Dot(u, u), ur = Dot(u, direction), rr = Dot(direction, direction);
     const float uw = Dot(u, w), rw = Dot(direction, w);
     const float determinant = uu * rr - ur * ur;
-    if (determinant < PARALLEL_LINES)
+    if (AreParallel(determinant, uu, rr))
         return false;
     const float s = std::clamp((ur * rw - rr * uw) / determinant, 0.0f, 1.0f);
     const float t = (uu * rw - ur * uw) / determinant; // behind the origin too
