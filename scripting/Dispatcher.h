@@ -70,7 +70,7 @@ typedef void (*Handler)(Arguments&);
 struct PropEntry {
     const char* name = nullptr;
     int count = 0; // of declared arguments; without a handler the code that get and put receive
-    int flags = 0; // PropertyFlag
+    int flags = 0; // a kind of member, with other PropertyFlags
     Handler handler = nullptr;
     const char* signature = nullptr; // as TypeInfo::parse reads it
 };

@@ -54,6 +54,16 @@ enum PropertyFlag : int {
     HARDWRITE = HARDREAD | PROP_READONLY | PROP_WATCHED | PROP_WATCHPOINT | PROP_NATIVE,
 };
 
+// Kinds of members, for the tables of built-in classes.
+constexpr int FUNCTION = PROP_METHOD;               // of whatever object
+constexpr int METHOD = PROP_METHOD | PROP_INSTANCE; // of the class's own objects
+constexpr int TEXT_METHOD = PROP_METHOD | PROP_ARGSTOTEXTS | PROP_SELFTOTEXT;
+constexpr int NUMBER_FUNCTION = PROP_METHOD | PROP_STATIC | PROP_ARGSTONUMBERS; // as in Math
+constexpr int CONSTRUCTOR = PROP_METHOD | PROP_CONSTRUCTOR;
+constexpr int PROPERTY = PROP_DONTENUM | PROP_DONTDELETE | PROP_VOLATILE;
+constexpr int READONLY = PROPERTY | PROP_READONLY;
+constexpr int CONSTANT = READONLY | PROP_STATIC;
+
 class Property
 {
 public:

@@ -119,11 +119,12 @@ void description(Arguments& a)
 }
 
 const PropEntry rows[] = {
-    {"Error", 1, 0x1060, Error_ctor, "Error,msg:string"},
-    {"runtimeError", 1, 0xB0, runtimeError, "code:number,text:string"},
-    {"toString", 0, 0x20, toString, "string"},
-    {"toSource", 0, 0x20, toSource, "string"},
-    {"description", 0, 0xC, description, "string"},
+    {"Error", 1, CONSTRUCTOR | PROP_ARGSTONUMBERS, Error_ctor, "Error,msg:string"},
+    {"runtimeError", 1, FUNCTION | PROP_STATIC | PROP_ARGSTOTEXTS, runtimeError,
+     "code:number,text:string"},
+    {"toString", 0, FUNCTION, toString, "string"},
+    {"toSource", 0, FUNCTION, toSource, "string"},
+    {"description", 0, PROP_DONTDELETE | PROP_VOLATILE, description, "string"},
     {},
 };
 

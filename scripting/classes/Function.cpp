@@ -177,16 +177,16 @@ void name(Arguments& a)
 void nop(Arguments& a) { a.result->doErase(); }
 
 const PropEntry rows[] = {
-    {"", 0, 0x1020, nop, ""},
-    {"Function", 1, 0x1020, Function_ctor, "Function,args:string,body:string"},
-    {"apply", 2, 0x420, apply, "unknown,self:object,args:Array"},
-    {"call", 1, 0x420, call, "unknown,self:object,args:any"},
-    {"toSource", 0, 0x420, toSource, "string"},
-    {"toString", 0, 0x420, toString, "string"},
-    {"arguments", 0, 0xE, arguments, "Object"},
-    {"length", 0, 0xF, length, "number"},
-    {"arity", 0, 0xF, length, "number"},
-    {"name", 0, 0xF, name, "string"},
+    {"", 0, CONSTRUCTOR, nop, ""},
+    {"Function", 1, CONSTRUCTOR, Function_ctor, "Function,args:string,body:string"},
+    {"apply", 2, METHOD, apply, "unknown,self:object,args:Array"},
+    {"call", 1, METHOD, call, "unknown,self:object,args:any"},
+    {"toSource", 0, METHOD, toSource, "string"},
+    {"toString", 0, METHOD, toString, "string"},
+    {"arguments", 0, PROPERTY, arguments, "Object"},
+    {"length", 0, READONLY, length, "number"},
+    {"arity", 0, READONLY, length, "number"},
+    {"name", 0, READONLY, name, "string"},
     {},
 };
 

@@ -8,6 +8,7 @@
 
 #include "Base/QxTime.h"
 #include "common/Random15.h"
+#include "scripting/Property.h"
 
 namespace QxScript
 {
@@ -126,32 +127,32 @@ Value quickRandom(RealEngine&, Value, const Value*, int) { return Value::compact
 constexpr char OFONE[] = "number,n:number";
 
 constexpr PropEntry ROWS[] = {
-    {"abs", 1, 0x70, one<std::fabs>, OFONE},
-    {"acos", 1, 0x70, one<std::acos>, OFONE},
-    {"asin", 1, 0x70, one<std::asin>, OFONE},
-    {"atan", 1, 0x70, one<std::atan>, OFONE},
-    {"atan2", 2, 0x70, two<std::atan2>, "number,y:number,x:number"},
-    {"ceil", 1, 0x70, one<std::ceil>, OFONE},
-    {"cos", 1, 0x70, one<std::cos>, OFONE},
-    {"exp", 1, 0x70, one<std::exp>, OFONE},
-    {"floor", 1, 0x70, one<std::floor>, OFONE},
-    {"log", 1, 0x70, one<std::log>, OFONE},
-    {"max", 2, 0x70, extreme<max>, "number,a:number,b:number"},
-    {"min", 2, 0x70, extreme<min>, "number,y:number,x:number"},
-    {"pow", 2, 0x70, two<pow>, "number,x:number,y:number"},
-    {"random", 0, 0x70, getRandom, "number"},
-    {"round", 1, 0x70, one<round>, OFONE},
-    {"sin", 1, 0x70, one<std::sin>, OFONE},
-    {"sqrt", 1, 0x70, one<std::sqrt>, OFONE},
-    {"tan", 1, 0x70, one<std::tan>, OFONE},
-    {"E", fourChars("e   "), 0x1F, nullptr, "number"},
-    {"LN10", fourChars("ln10"), 0x1F, nullptr, "number"},
-    {"LN2", fourChars("ln2 "), 0x1F, nullptr, "number"},
-    {"LOG2E", fourChars("log2"), 0x1F, nullptr, "number"},
-    {"LOG10E", fourChars("lg10"), 0x1F, nullptr, "number"},
-    {"PI", fourChars("pi  "), 0x1F, nullptr, "number"},
-    {"SQRT1_2", fourChars("sq05"), 0x1F, nullptr, "number"},
-    {"SQRT2", fourChars("sq20"), 0x1F, nullptr, "number"},
+    {"abs", 1, NUMBER_FUNCTION, one<std::fabs>, OFONE},
+    {"acos", 1, NUMBER_FUNCTION, one<std::acos>, OFONE},
+    {"asin", 1, NUMBER_FUNCTION, one<std::asin>, OFONE},
+    {"atan", 1, NUMBER_FUNCTION, one<std::atan>, OFONE},
+    {"atan2", 2, NUMBER_FUNCTION, two<std::atan2>, "number,y:number,x:number"},
+    {"ceil", 1, NUMBER_FUNCTION, one<std::ceil>, OFONE},
+    {"cos", 1, NUMBER_FUNCTION, one<std::cos>, OFONE},
+    {"exp", 1, NUMBER_FUNCTION, one<std::exp>, OFONE},
+    {"floor", 1, NUMBER_FUNCTION, one<std::floor>, OFONE},
+    {"log", 1, NUMBER_FUNCTION, one<std::log>, OFONE},
+    {"max", 2, NUMBER_FUNCTION, extreme<max>, "number,a:number,b:number"},
+    {"min", 2, NUMBER_FUNCTION, extreme<min>, "number,y:number,x:number"},
+    {"pow", 2, NUMBER_FUNCTION, two<pow>, "number,x:number,y:number"},
+    {"random", 0, NUMBER_FUNCTION, getRandom, "number"},
+    {"round", 1, NUMBER_FUNCTION, one<round>, OFONE},
+    {"sin", 1, NUMBER_FUNCTION, one<std::sin>, OFONE},
+    {"sqrt", 1, NUMBER_FUNCTION, one<std::sqrt>, OFONE},
+    {"tan", 1, NUMBER_FUNCTION, one<std::tan>, OFONE},
+    {"E", fourChars("e   "), CONSTANT, nullptr, "number"},
+    {"LN10", fourChars("ln10"), CONSTANT, nullptr, "number"},
+    {"LN2", fourChars("ln2 "), CONSTANT, nullptr, "number"},
+    {"LOG2E", fourChars("log2"), CONSTANT, nullptr, "number"},
+    {"LOG10E", fourChars("lg10"), CONSTANT, nullptr, "number"},
+    {"PI", fourChars("pi  "), CONSTANT, nullptr, "number"},
+    {"SQRT1_2", fourChars("sq05"), CONSTANT, nullptr, "number"},
+    {"SQRT2", fourChars("sq20"), CONSTANT, nullptr, "number"},
     {},
 };
 

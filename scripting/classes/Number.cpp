@@ -96,19 +96,19 @@ void writeNumberSource(Arguments& a)
 }
 
 constexpr PropEntry NUMBERROWS[] = {
-    {"Number", 1, 0x1060, makeNumber, "Number,what:any"},
-    {"MIN_VALUE", fourChars("minv"), 0x1F, nullptr, "number"},
-    {"MAX_VALUE", fourChars("maxv"), 0x1F, nullptr, "number"},
-    {"NaN", fourChars("nanv"), 0x1F, nullptr, "number"},
-    {"NEGATIVE_INFINITY", fourChars("ninf"), 0x1F, nullptr, "number"},
-    {"POSITIVE_INFINITY", fourChars("pinf"), 0x1F, nullptr, "number"},
-    {"toSource", 0, 0x420, writeNumberSource, "number"},
-    {"toString", 0, 0x420, writeNumber, "number"},
-    {"toLocaleString", 1, 0x420, writeNumber, "number,decimals:number"},
-    {"toFixed", 1, 0x420, writeFixed, "number,decimals:number"},
-    {"toExponential", 1, 0x420, writeExponential, "number,decimals:number"},
-    {"toPrecision", 1, 0x420, writePrecise, "number,decimals:number"},
-    {"valueOf", 0, 0x420, copyValue, "number"},
+    {"Number", 1, CONSTRUCTOR | PROP_ARGSTONUMBERS, makeNumber, "Number,what:any"},
+    {"MIN_VALUE", fourChars("minv"), CONSTANT, nullptr, "number"},
+    {"MAX_VALUE", fourChars("maxv"), CONSTANT, nullptr, "number"},
+    {"NaN", fourChars("nanv"), CONSTANT, nullptr, "number"},
+    {"NEGATIVE_INFINITY", fourChars("ninf"), CONSTANT, nullptr, "number"},
+    {"POSITIVE_INFINITY", fourChars("pinf"), CONSTANT, nullptr, "number"},
+    {"toSource", 0, METHOD, writeNumberSource, "number"},
+    {"toString", 0, METHOD, writeNumber, "number"},
+    {"toLocaleString", 1, METHOD, writeNumber, "number,decimals:number"},
+    {"toFixed", 1, METHOD, writeFixed, "number,decimals:number"},
+    {"toExponential", 1, METHOD, writeExponential, "number,decimals:number"},
+    {"toPrecision", 1, METHOD, writePrecise, "number,decimals:number"},
+    {"valueOf", 0, METHOD, copyValue, "number"},
     {},
 };
 
@@ -131,10 +131,10 @@ void writeBooleanSource(Arguments& a)
 }
 
 constexpr PropEntry BOOLEANROWS[] = {
-    {"Boolean", 1, 0x1020, makeBoolean, "Boolean,obj:any"},
-    {"toSource", 0, 0x420, writeBooleanSource, "string"},
-    {"toString", 0, 0x420, writeBoolean, "string"},
-    {"valueOf", 0, 0x420, copyValue, "boolean"},
+    {"Boolean", 1, CONSTRUCTOR, makeBoolean, "Boolean,obj:any"},
+    {"toSource", 0, METHOD, writeBooleanSource, "string"},
+    {"toString", 0, METHOD, writeBoolean, "string"},
+    {"valueOf", 0, METHOD, copyValue, "boolean"},
     {},
 };
 

@@ -89,12 +89,12 @@ template<int request, InfoType first, InfoType last> void list(Arguments& a)
 constexpr int METHODS = static_cast<int>(0x88010000), PROPERTIES = 0x68010000;
 
 constexpr PropEntry ROWS[] = {
-    {"find", 1, 0x420, find, "ReflectionInfo,name:string"},
-    {"name", 0, 0xF, getClassName, "string"},
-    {"methods", 0, 0xF, list<METHODS, INFO_METHOD, INFO_METHOD>, "Array"},
-    {"properties", 0, 0xF, list<PROPERTIES, INFO_READONLY, INFO_READWRITE>, "Array"},
-    {"description", 0, 0xF, getClassDescription<false>, "string"},
-    {"help", 0, 0xF, getClassDescription<true>, "string"},
+    {"find", 1, METHOD, find, "ReflectionInfo,name:string"},
+    {"name", 0, READONLY, getClassName, "string"},
+    {"methods", 0, READONLY, list<METHODS, INFO_METHOD, INFO_METHOD>, "Array"},
+    {"properties", 0, READONLY, list<PROPERTIES, INFO_READONLY, INFO_READWRITE>, "Array"},
+    {"description", 0, READONLY, getClassDescription<false>, "string"},
+    {"help", 0, READONLY, getClassDescription<true>, "string"},
     {},
 };
 
@@ -228,18 +228,18 @@ template<bool isHelp> void getDescription(Arguments& a)
 }
 
 constexpr PropEntry INFOROWS[] = {
-    {"parent", 0, 0xF, getParent, "object"},
-    {"name", 0, 0xF, getName, "string"},
-    {"type", 0, 0xF, getType, "string"},
-    {"dataType", 0, 0xF, getDataType, "string"},
-    {"arguments", 0, 0xF, getArguments, "Array"},
-    {"min", 0, 0xF, getBound<false>, "number"},
-    {"max", 0, 0xF, getBound<true>, "number"},
-    {"defaultValue", 0, 0xF, getDefaultValue, "any"},
-    {"isCollection", 0, 0xF, isCollection, "boolean"},
-    {"description", 0, 0xF, getDescription<false>, "string"},
-    {"help", 0, 0xF, getDescription<true>, "string"},
-    {"toString", 0, 0x420, getName, "string"},
+    {"parent", 0, READONLY, getParent, "object"},
+    {"name", 0, READONLY, getName, "string"},
+    {"type", 0, READONLY, getType, "string"},
+    {"dataType", 0, READONLY, getDataType, "string"},
+    {"arguments", 0, READONLY, getArguments, "Array"},
+    {"min", 0, READONLY, getBound<false>, "number"},
+    {"max", 0, READONLY, getBound<true>, "number"},
+    {"defaultValue", 0, READONLY, getDefaultValue, "any"},
+    {"isCollection", 0, READONLY, isCollection, "boolean"},
+    {"description", 0, READONLY, getDescription<false>, "string"},
+    {"help", 0, READONLY, getDescription<true>, "string"},
+    {"toString", 0, METHOD, getName, "string"},
     {},
 };
 
