@@ -110,13 +110,9 @@ void Dispatcher::registerQuick(const QuickEntry* rows, const String& className)
 {
     TableEntry* const table = getTable(DataPool::get().add(className));
     for (; table && rows->name; ++rows) {
-        const int id = DataPool::get().add(rows->name);
-        const std::unique_ptr<PropInfo>* const place = table->special(id);
-        const auto known = table->byID.find(id);
-        if (PropInfo* const info = place                        ? place->get()
-                                   : known != table->byID.end() ? known->second
-                                                                : nullptr)
-            info->quick = *rows;
+        const auto place = table->byID.find(DataPool::get().add(rows->name));
+        if (place != table->byID.end())
+            place->second->quick = *rows;
     }
 }
 
