@@ -188,7 +188,6 @@ public:
         nodes.push_back(std::move(node));
         return made;
     }
-    const std::vector<std::unique_ptr<Node>>& getNodes() const { return nodes; }
 
     const QxCore::InterfacePtr<ScopeInfo> info;
     int endLine = 0; // of the closing brace

@@ -235,7 +235,6 @@ public:
     Workspace* getGlobal() const { return global; } // null before the first reset
     Object* getObjectPrototype() const { return objectPrototype; }
     Object* getFunctionPrototype() const { return functionPrototype; }
-    Object* getErrorPrototype() const { return errorPrototype; }
     uint64_t getEpoch() const { return epoch; }
     void nextEpoch() { ++epoch; } // forgets everything that operations remember of places
 

@@ -19,8 +19,6 @@ namespace
 
 constexpr unsigned NO_DIGIT = 0xFFFF;
 
-bool isDigit(unsigned short unit) { return unit >= '0' && unit <= '9'; }
-
 unsigned hex(unsigned short unit)
 {
     if (isDigit(unit))

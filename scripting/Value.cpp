@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Base/QxRefcountable.h"
+#include "common/LowBits.h"
 #include "scripting/Object.h"
 #include "scripting/SymbolID.h"
 #include "scripting/WQVariant.h"
@@ -22,15 +23,6 @@ namespace
 {
 
 const Variant& boxed(Value value) { return static_cast<ValueBox*>(value.pointer)->value; }
-
-// The low 32 bits without the fraction. What has no place in 64 bits gives beyond.
-int lowBits(double number, int beyond)
-{
-    constexpr double LIMIT = 9223372036854775808.0; // 2^63
-    if (std::abs(number) < LIMIT)
-        return static_cast<int>(static_cast<int64_t>(number));
-    return std::isfinite(number) && number > 0 ? beyond : 0;
-}
 
 // Texts that are needed again and again. Made on first use, and kept.
 struct Texts {
@@ -178,7 +170,7 @@ int integerOf(Value value)
 {
     if (value.tag == Value::INTEGER)
         return value.asInteger();
-    return value.tag == Value::NUMBER ? lowBits(value.number, 0) : lowBits(numberOf(value), -1);
+    return value.tag == Value::NUMBER ? LowBits(value.number, 0) : LowBits(numberOf(value), -1);
 }
 
 Value textOf(Value value)
@@ -240,8 +232,6 @@ Value appended(Value left, Value right)
     }
     return text.give();
 }
-
-const Value* characterTexts() { return texts().characters; }
 
 Value textOfUnit(unsigned short unit)
 {

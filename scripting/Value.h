@@ -158,7 +158,6 @@ bool truthOf(Value value);
 // nobody else has left.
 Value appended(Value left, Value right);
 
-const Value* characterTexts(); // of the units 0 to 255, ready made
 Value textOfUnit(unsigned short unit);
 
 // The class of a primitive's wrapper object; 0 for others.

@@ -30,6 +30,8 @@ public:
     static unsigned short towupper(unsigned short unit);
 };
 
+inline bool isDigit(unsigned unit) { return unit >= '0' && unit <= '9'; }
+
 } // namespace QxCore
 
 // As in the C library. The results of comparisons are differences of units.

@@ -6,6 +6,7 @@
 #include "Base/QxError.h"
 #include "Base/QxErrorCode.h"
 #include "Base/QxOSSpecific.h"
+#include "common/LowBits.h"
 #include "common/Saturate.h"
 #include "Files/QxFileSpec.h"
 #include "Live/QxLiveArray.h"
@@ -51,15 +52,6 @@ Variant primitive(Variant value, bool scriptObjects)
     return Variant();
 }
 
-// The low 32 bits of the number without its fraction. What has no place in 64 bits gives beyond.
-int lowBits(double number, int beyond)
-{
-    constexpr double LIMIT = 9223372036854775808.0; // 2^63
-    if (std::abs(number) < LIMIT)
-        return static_cast<int>(static_cast<int64_t>(number));
-    return std::isfinite(number) && number > 0 ? beyond : 0;
-}
-
 } // namespace
 
 // --- Numbers
@@ -98,9 +90,9 @@ int Variant::getInteger() const
     case TYPE_LIVEOBJECT:
         return primitive(*this, false).getInteger();
     case TYPE_NUMBER:
-        return lowBits(payload.number, 0);
+        return LowBits(payload.number, 0);
     default:
-        return lowBits(doGetDouble(), -1);
+        return LowBits(doGetDouble(), -1);
     }
 }
 

@@ -29,8 +29,6 @@ constexpr Zone ZONES[] = {
     {"ADT", 180}, {"NDT", 150}, {"BST", -60}, {"WETDST", -60}, {"METDST", -120}, {"MESZ", -120},
 };
 
-bool isDigit(unsigned unit) { return unit >= '0' && unit <= '9'; }
-
 bool isLetter(unsigned unit) { return (unit | 0x20) >= 'a' && (unit | 0x20) <= 'z'; }
 
 // Moves over a text. Behind its end all units are 0.

@@ -10,6 +10,7 @@
 #include "scripting/ScopeInfo.h"
 #include "scripting/ScriptFunction.h"
 #include "scripting/Workspace.h"
+#include "Text/QxUnicode.h"
 
 using namespace QxCore;
 
@@ -380,8 +381,6 @@ std::vector<Capture> moved(std::vector<Capture> slots, int offset)
     }
     return slots;
 }
-
-bool isDigit(unsigned short unit) { return unit >= '0' && unit <= '9'; }
 
 // Fills in "$1", "$&" and the like. A replacement ends at its first unit 0.
 String expanded(const String& replacement, const WorkText& work, const std::vector<Capture>& slots)
