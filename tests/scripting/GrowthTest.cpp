@@ -1,4 +1,5 @@
-// What scripts do with long texts and arrays costs as many times more as they are longer.
+// What scripts do with long texts, arrays and objects of many members costs as many times more as
+// these are longer.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -36,6 +37,7 @@ TEST_F(Growth, IsInStep)
         "(function () { var s = ''; for (var i = 0; i < n; i++) s = s + i + ',' })()",
         "a = ['']; for (i = 0; i < n; i++) a[0] += 'abcd'",
         "o = {s: ''}; for (i = 0; i < n; i++) o.s += 'abcd'",
+        "o = {}; for (i = 0; i < n; i++) o['k' + i] = o.k0",
         "a = []; for (i = 0; i < n; i++) a.push(i); while (a.length) a.shift()",
         "a = []; for (i = 0; i < n; i++) a.unshift(i)",
         text + "s.replace(/a/g, function () { return 'xy' })",

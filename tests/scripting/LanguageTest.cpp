@@ -193,12 +193,6 @@ TEST_F(Language, EndsLongChainsOfObjectsWithoutRecursion)
               "300000");
 }
 
-TEST_F(Language, FindsMembersQuicklyAmongMany)
-{
-    engine->setTimeout(5000);
-    EXPECT_EQ(run("var o = {}, i; for (i = 0; i < 100000; i++) o['k' + i] = i; o.k77"), "77");
-}
-
 TEST_F(Language, CollectsWhatOnlyRefersToItself)
 {
     EXPECT_EQ(

@@ -24,6 +24,10 @@ constexpr char EVERYTHING[] = R"(
     switch (typeof make) { case 'function': count += make(40)('more') }
     try { throw {deep: {deeper: 1}} } catch (e if e.deep) { count += e.deep.deeper }
     var cycle = {}; cycle.me = cycle; cycle.f = function () { return cycle }; cycle = null;
+    var queue = [], line = '';
+    for (i = 0; i < 30; i++) { queue.unshift(i); queue.push({}); queue.shift(); line = line + i + 'x' }
+    line.replace(/(\d)x/g, function (all, digit) { return digit + queue.length });
+    make.apply(null, [count & 7]);
     var sparse = []; sparse[5000] = 1; sparse.length = 3; delete sparse[0];
     Base.prototype.toString = function () { return 'base' }; '' + new Base(1);
     count
