@@ -141,8 +141,9 @@ std::vector<uint32_t> HashMoves(const PARTS& parts)
 // Vertices of one place become one point, unless they part when the mesh moves, as lips do.
 e3_LARGEARRAY<uint32_t> WeldPoints(const PARTS& parts, MODELCHANNEL<POINT3D>& channel)
 {
-    const auto places = Gather<POINT3D>(
-        parts, [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mVertices[i]); });
+    const auto places = Gather<POINT3D>(parts, [](const aiMesh& mesh, uint32_t i) {
+        return Point(mesh.mVertices[i]) + POINT3D(); // -0 becomes 0
+    });
     const std::vector<uint32_t> moves = HashMoves(parts);
     if (moves.empty())
         return Weld(places, channel);

@@ -203,6 +203,7 @@ MODEL Read(const std::string& name, const std::string& folder)
         if (std::optional<STLFILE> stl = ReadStl(file)) {
             MODEL model = ReadWithAssimp(Keep(std::move(stl->sample)), name, folder);
             if (model.meshes.size() == 1) {
+                // The one size and the one material stand for all triangles.
                 model.meshes[0].points = stl->points;
                 return model;
             }

@@ -59,7 +59,8 @@ std::optional<STLFILE> ReadStl(std::span<const char> bytes)
     uint32_t count = 0;
     if (bytes.size() > START)
         memcpy(&count, bytes.data() + TITLE, sizeof count);
-    if (!count || count > MOST || bytes.size() != START + count * sizeof(TRIANGLE))
+    // Some programs fill the file up. In text, the count would be larger than any file.
+    if (!count || count > MOST || bytes.size() < START + count * sizeof(TRIANGLE))
         return {};
 
     e3_LARGEARRAY<POINT3D> all(3 * size_t(count));
@@ -68,7 +69,8 @@ std::optional<STLFILE> ReadStl(std::span<const char> bytes)
         for (uint32_t i = begin; i < end; ++i) {
             TRIANGLE triangle;
             memcpy(&triangle, bytes.data() + START + i * sizeof triangle, sizeof triangle);
-            std::copy_n(triangle.points, 3, &all[3 * size_t(i)]);
+            for (int k = 0; k < 3; ++k)
+                all[3 * size_t(i) + k] = triangle.points[k] + POINT3D(); // -0 becomes 0
             if (triangle.color >> 15)
                 hasColors = true;
         }
