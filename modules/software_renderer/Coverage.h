@@ -223,9 +223,10 @@ template<class Pixel>
 
 // Calls pixel(number, inside, depth) for the pixels of a tile that the facet touches: of the
 // samples, inside is below 0 where they lie outside. The tile's pixels are numbered row by row.
-// With a horizon, what lies behind it is left out, and what the facet covers is added to it.
+// With a horizon, what lies behind it is left out, and what the facet covers is added to it. Inside
+// its callers it would lack registers, and take a tenth longer.
 template<class Pixel>
-void Cover(const FACET& facet, const AREA& tile, HORIZON* horizon, Pixel pixel)
+[[gnu::noinline]] void Cover(const FACET& facet, const AREA& tile, HORIZON* horizon, Pixel pixel)
 {
     if (horizon && horizon->Hides(facet.nearest))
         return;

@@ -1,10 +1,11 @@
 // The rasteriser. A frame is a list of entries in calling order; Paint works through it with the
 // engine's workers:
 //
-//   points     are transformed and lit,
+//   points     are transformed and lit (Lighting.h),
 //   triangles  are cut where they must be and sorted into tiles of the view,
-//   tiles      find out which triangle each of the four samples of a pixel shows, colour each
-//              triangle once a pixel, blend what is translucent, and lay the overlays over it.
+//   tiles      find out which triangle each of the four samples of a pixel shows (Coverage.h),
+//              colour each triangle once a pixel (Shader.h), blend what is translucent, and lay the
+//              overlays over it (Tile.h).
 //
 // Whatever the number of threads, the picture is the same.
 //

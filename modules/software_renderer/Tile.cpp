@@ -130,12 +130,10 @@ float TILE::GetSlack(int of)
 // --- Colours
 
 // A facet has one colour in a pixel: that in the middle of the samples where it is seen.
-FLOAT4 TILE::GetColor(int facet, int pixel, int set)
+FLOAT4 TILE::GetColor(const SHADER& shader, int pixel, int set) const
 {
-    if (std::exchange(shaderOf, facet) != facet)
-        shader.emplace(raster.GetFacet(facet));
-    return shader->At(float(area.left + pixel % TILESIZE) + MIDDLES.x[set],
-                      float(area.top + pixel / TILESIZE) + MIDDLES.y[set]);
+    return shader.At(float(area.left + pixel % TILESIZE) + MIDDLES.x[set],
+                     float(area.top + pixel / TILESIZE) + MIDDLES.y[set]);
 }
 
 FLOAT4 TILE::GetBackground(int pixel) const
@@ -161,9 +159,14 @@ template<class Take> void TILE::ForColors(int pixel, Take take)
         const int facet = shown[__builtin_ctz(left)];
         const int set = Signs(shown == facet);
         left &= ~set;
-        FLOAT4 color = facet == NOTHING ? GetBackground(pixel) : GetColor(facet, pixel, set);
-        if (facet != NOTHING)
-            color[3] = 255;
+        if (facet == NOTHING) {
+            take(set, GetBackground(pixel));
+            continue;
+        }
+        if (std::exchange(shaderOf, facet) != facet)
+            shader.emplace(raster.GetFacet(facet));
+        FLOAT4 color = GetColor(*shader, pixel, set);
+        color[3] = 255;
         take(set, color);
     }
 }
@@ -228,14 +231,16 @@ void TILE::CollectVeils()
     std::fill(std::begin(s.veils), std::end(s.veils), RASTER::VEILS());
     for (const auto& [distance, number] : facets) {
         const FACET facet = raster.GetFacet(number);
+        const SHADER shader(facet);
+        const bool isLine = facet.surface.isLine;
         Cover(facet, area, nullptr, [&, number = number](int pixel, INT4 inside, FLOAT4 depth) {
-            const FLOAT4 limit = facet.surface.isLine ? GetLineDepth(pixel) : s.depth[pixel];
+            const FLOAT4 limit = isLine ? GetLineDepth(pixel) : s.depth[pixel];
             const int set = Signs((inside >= 0) & (depth <= limit));
             const float middle = (depth[0] + depth[1] + depth[2] + depth[3]) / SAMPLECOUNT;
             RASTER::VEILS& veils = s.veils[pixel];
             if (!set || (veils.through < INVISIBLE && middle > veils.deepest))
                 return;
-            const FLOAT4 color = GetColor(number, pixel, set);
+            const FLOAT4 color = GetColor(shader, pixel, set);
             if (color[3] <= 0)
                 return;
             if (set == ALLSAMPLES) {
@@ -295,12 +300,13 @@ void TILE::PaintOverlays(const uint32_t* model, uint32_t* frame)
     if (!Has(LAYER_OVERLAYS))
         return;
     std::fill(std::begin(s.isCovered), std::end(s.isCovered), false);
-    ForFacets(LAYER_OVERLAYS, [&](const FACET& facet, int number) {
+    ForFacets(LAYER_OVERLAYS, [&](const FACET& facet, int) {
+        const SHADER shader(facet);
         Cover(facet, area, nullptr, [&](int pixel, INT4 inside, FLOAT4) {
             if (!std::exchange(s.isCovered[pixel], true))
                 std::fill(std::begin(s.color[pixel]), std::end(s.color[pixel]), FLOAT4{0, 0, 0, 1});
             const int set = Signs(inside >= 0);
-            FLOAT4 color = GetColor(number, pixel, set);
+            FLOAT4 color = GetColor(shader, pixel, set);
             const float part = color[3] * (1 / 255.f);
             color[3] = 0;
             ForSamples(set, [&](int sample) {

@@ -60,7 +60,7 @@ private:
     FLOAT4 GetLineDepth(int pixel);
     float GetSlack(int facet);
 
-    FLOAT4 GetColor(int facet, int pixel, int set);
+    FLOAT4 GetColor(const SHADER& shader, int pixel, int set) const;
     FLOAT4 GetBackground(int pixel) const;
     template<class Take> void ForColors(int pixel, Take take);
     void Put(uint32_t& pixel, FLOAT4 color) const;
@@ -73,6 +73,6 @@ private:
     const int number;
     const AREA area; // of the view
     int shaderOf = NOTHING, slackOf = NOTHING;
-    std::optional<SHADER> shader; // of the facet that was coloured last
+    std::optional<SHADER> shader; // of the solid facet that was coloured last
     float slack = 0;              // of the one that was asked for last
 };
