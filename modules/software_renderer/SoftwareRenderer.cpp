@@ -230,6 +230,7 @@ void SoftwareRenderer::Paint()
     if (background)
         view.picture = GetTexture(background);
     view.hasAlpha = hasAlpha;
+    frame = {}; // should there be no memory for a new one
     frame = raster.Paint(view);
     if (!texts.empty()) {
         withTexts.assign(frame.begin(), frame.end());

@@ -1,11 +1,15 @@
 #include <gmock/gmock.h>
 
 #include "common/Random15.h"
+#include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "VirtualDisplay.h"
 
+#include <atomic>
+#include <climits>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <limits>
 #include <numbers>
@@ -19,8 +23,25 @@ using testing::Le;
 namespace
 {
 
+std::atomic<int> blocksLeft = INT_MAX; // then memory is missing once
+
 constexpr int WIDTH = 200, HEIGHT = 120;
 constexpr uint32_t RED = 0x0000FF, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
+
+} // namespace
+
+void* operator new(size_t size)
+{
+    if (--blocksLeft)
+        if (void* const block = std::malloc(size))
+            return block;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+
+namespace
+{
 
 // A scene without grid and lights, seen by the renderer. Colours are 0xAABBGGRR.
 class SoftwareRenderer : public testing::Test
@@ -613,6 +634,30 @@ TEST_F(SoftwareRenderer, ShowsEveryChange)
     }
     EXPECT_LT(same, 300) << "most changes can be seen";
     forgetful->SetBkImage(nullptr);
+}
+
+TEST_F(SoftwareRenderer, GoesOnWhereverMemoryWasMissing)
+{
+    const ErrorLog errors;
+    AddBoard();
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(MakeCube(scene.get()).get());
+    node->opacity = 0.5f;
+    const std::string whole = Render();
+    int failures = 0;
+    for (int last = 1;; ++last) {
+        driver->Attach(nullptr, viewport, 0, 0); // forgets the last frame
+        scene->FlushGeometryCache(e3_CACHE_ALL);
+        blocksLeft = last;
+        scene->Render(viewport, nullptr, nullptr, nullptr, SCENE_RENDER_FORCE);
+        const bool hasFailed = blocksLeft <= 0;
+        blocksLeft = INT_MAX;
+        failures += hasFailed;
+        EXPECT_TRUE(Render() == whole) << "after block " << last;
+        if (!hasFailed)
+            break;
+    }
+    EXPECT_GT(failures, 20);
 }
 
 TEST_F(SoftwareRenderer, LeavesTheFrameTransparentOnRequest)

@@ -451,8 +451,14 @@ E3RESULT TSCENE3D::Render(e3_VIEWPORT* viewport, _GdkDrawable* drawable, tagRECT
     render->reportProgress = renderFlags & SCENE_RENDER_PROGRESS;
     _ActivateViewport(viewport);
     E3RESULT result = 1;
-    if (viewport->driver)
-        result = FRAME(*this, *viewport, context, renderFlags).Paint(drawable, rect ? rect : &all);
+    try {
+        if (viewport->driver)
+            result =
+                FRAME(*this, *viewport, context, renderFlags).Paint(drawable, rect ? rect : &all);
+    } catch (const std::bad_alloc&) { // the window stays as it is
+        viewport->driver->FramePhase(DRIVER_PHASE_END, 0);
+        return OnError(E3_OUTOFMEMORY);
+    }
     return context && context->interruptFlags ? SCENE_RESULT_INTERRUPTED : result;
 }
 
