@@ -574,7 +574,7 @@ void RASTER::MakeJobs(uint32_t firstNew)
             Touch(jobs[job]);
 }
 
-const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
+void RASTER::SetView(const VIEW& newView)
 {
     view = newView;
     CAMERATRANSFORM& lens = *view.lens;
@@ -586,20 +586,10 @@ const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
     columns = (view.width + TILESIZE - 1) / TILESIZE;
     rows = (view.height + TILESIZE - 1) / TILESIZE;
     lighting.emplace(view.lights, view.hasHighlights, view.hasBackColors, lens);
+}
 
-    LOOK newLook = GetLook();
-    isNewView = !newLook.HasSameValues(look);
-    const size_t kept = isNewView ? 0 : CountKept(newLook);
-    isModelTouched.assign(size_t(columns) * rows, isNewView);
-    areOverlaysTouched = isModelTouched;
-    const bool hasNew = kept < entries.size();
-    const uint32_t firstNew = hasNew ? entries[kept].firstElement : elementCount;
-    look = {}; // until this one is done
-    DropJobs(firstNew);
-    PrepareEntries();
-    MakeVertices(hasNew ? entries[kept].firstVertex : vertexCount);
-    MakeJobs(firstNew);
-
+void RASTER::PaintTiles()
+{
     model.resize(size_t(view.width) * view.height);
     frame.resize(model.size());
     samples.resize(e3WorkerCount());
@@ -616,7 +606,24 @@ const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
             tile.PaintModel(model.data());
         tile.PaintOverlays(model.data(), frame.data());
     });
+}
 
+const std::vector<uint32_t>& RASTER::Paint(const VIEW& newView)
+{
+    SetView(newView);
+    LOOK newLook = GetLook();
+    isNewView = !newLook.HasSameValues(look);
+    const size_t kept = isNewView ? 0 : CountKept(newLook);
+    isModelTouched.assign(size_t(columns) * rows, isNewView);
+    areOverlaysTouched = isModelTouched;
+    const bool hasNew = kept < entries.size();
+    const uint32_t firstNew = hasNew ? entries[kept].firstElement : elementCount;
+    look = {}; // until this one is done
+    DropJobs(firstNew);
+    PrepareEntries();
+    MakeVertices(hasNew ? entries[kept].firstVertex : vertexCount);
+    MakeJobs(firstNew);
+    PaintTiles();
     look = std::move(newLook);
     std::swap(entries, paintedEntries);
     std::swap(surfaces, paintedSurfaces);

@@ -178,6 +178,7 @@ private:
     template<class Element>
     void AddElements(std::vector<Element> ENTRY::*list, std::span<const Element> elements,
                      const PLACE& place, uint32_t surface, float size);
+    void SetView(const VIEW& newView);
     LOOK GetLook() const; // these four: LastFrame.cpp
     size_t CountKept(const LOOK& newLook) const;
     bool IsKept(const ENTRY& entry, const ENTRY& before, const LOOK& newLook) const;
@@ -188,6 +189,7 @@ private:
     void MakeJobs(uint32_t firstNew);
     uint32_t JobsEnd() const { return jobCount ? jobs[jobCount - 1].end : 0; }
     void Touch(const JOB& job);
+    void PaintTiles();
     void Prepare(ENTRY& entry) const;
     template<class Job>
     void ForEntries(uint32_t ENTRY::*first, uint32_t begin, uint32_t end, Job job) const;
