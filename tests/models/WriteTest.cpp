@@ -4,6 +4,8 @@
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
+#include <sys/resource.h>
+
 #include <cmath>
 #include <cwchar>
 #include <set>
@@ -464,6 +466,32 @@ TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
     const BOX3D moved = GetBounds(0.5f);
     EXPECT_NEAR((moved.min - before.min - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
     EXPECT_NEAR((moved.max - before.max - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
+}
+
+// Each has a mesh of its own.
+TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
+{
+    const auto getSeconds = [&](int count) {
+        scene.reset(new TSCENE3D(nullptr));
+        for (int i = 0; i < count; ++i) {
+            const e3_PTR<TOBJ3D> mesh =
+                MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+            mesh->SetNameW(L"part");
+            e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+            node->SetNameW(L"part");
+            node->SetObject(mesh);
+        }
+        const auto getUsed = [] { // by the programs that convert
+            rusage usage;
+            getrusage(RUSAGE_CHILDREN, &usage);
+            return double(usage.ru_utime.tv_sec) + double(usage.ru_utime.tv_usec) * 1e-6;
+        };
+        const double start = getUsed();
+        PassThroughFile();
+        return getUsed() - start;
+    };
+    const double few = getSeconds(2500);
+    EXPECT_LT(getSeconds(10000), 9 * few + 0.1);
 }
 
 // Nothing is left to convert, but the textures could still be written.

@@ -1,11 +1,13 @@
 #include "Export.h"
 
 #include <algorithm>
+#include <assimp/ColladaMetaData.h>
 #include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
-#include <set>
 #include <span>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "Gltf.h"
@@ -172,14 +174,19 @@ public:
     aiScene* Make()
     {
         auto* const scene = new aiScene;
+        std::vector<std::vector<aiNode*>> children(model.nodes.size());
         for (const MODELNODE& from : model.nodes) {
             nodes.push_back(MakeNode(from));
-            if (from.parent != MODEL_NONE)
-                nodes[from.parent]->addChildren(1, &nodes.back());
+            if (from.parent == MODEL_NONE)
+                continue;
+            nodes.back()->mParent = nodes[from.parent];
+            children[from.parent].push_back(nodes.back());
         }
-        for (size_t i = 0; i < nodes.size(); ++i)
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            Give(children[i], nodes[i]->mChildren, nodes[i]->mNumChildren);
             if (model.nodes[i].mesh != MODEL_NONE)
                 Give(GetParts(model.nodes[i]), nodes[i]->mMeshes, nodes[i]->mNumMeshes);
+        }
         std::vector<aiAnimation*> clips;
         if (!model.clips.empty()) // the keys of a second one would replace the first one's
             clips.push_back(MakeClip(model.clips[0]));
@@ -199,6 +206,12 @@ private:
     aiNode* MakeNode(const MODELNODE& from)
     {
         auto* const node = new aiNode{std::string(from.name)};
+        if (!names.insert(from.name).second) { // Assimp takes long to tell many of one name apart
+            aiString id("_");
+            id.Append(std::to_string(nodes.size()).c_str());
+            node->mMetaData = aiMetadata::Alloc(1);
+            node->mMetaData->Set(0, AI_METADATA_COLLADA_ID, id);
+        }
         if (format.hasTree)
             node->mTransformation = ToColumns(from.matrix);
         if (format.hasTree && from.camera != MODEL_NONE) {
@@ -290,7 +303,8 @@ private:
     const MODEL& model;
     const FORMAT& format;
     std::vector<aiNode*> nodes;
-    std::vector<std::vector<unsigned>> parts; // of each mesh of the model
+    std::unordered_set<std::string_view> names; // of nodes
+    std::vector<std::vector<unsigned>> parts;   // of each mesh of the model
     std::vector<aiMesh*> meshes;
     std::vector<aiCamera*> cameras;
     std::vector<aiLight*> lights;
@@ -312,22 +326,22 @@ public:
     explicit NAMES(const auto& things)
     {
         for (const auto& thing : things)
-            names.insert(thing.name);
+            ++names[thing.name];
     }
 
     void MakeOwn(std::string_view& name, const char* kind)
     {
-        if (!name.empty() && names.count(name) == 1)
+        if (!name.empty() && names[name] == 1)
             return;
         const std::string own(name.empty() ? kind : name);
         do
             name = Keep(own + std::to_string(++number));
         while (names.contains(name));
-        names.insert(name);
+        names[name] = 1;
     }
 
 private:
-    std::multiset<std::string_view> names;
+    std::unordered_map<std::string_view, int> names; // and how many have them
     int number = 0;
 };
 
@@ -355,6 +369,13 @@ void NameNodes(MODEL& model)
     }
 }
 
+void NameAll(auto& things, const char* kind)
+{
+    NAMES names(things);
+    for (auto& thing : things)
+        names.MakeOwn(thing.name, kind);
+}
+
 // OBJ files know their materials by name, which many programs read as far as the first space.
 void NameMaterials(MODEL& model)
 {
@@ -364,9 +385,7 @@ void NameMaterials(MODEL& model)
             name, [](char letter) { return uint8_t(letter) <= ' '; }, '_');
         material.name = Keep(std::move(name));
     }
-    NAMES names(model.materials);
-    for (MODELMATERIAL& material : model.materials)
-        names.MakeOwn(material.name, "material");
+    NameAll(model.materials, "material");
 }
 
 // Files without a tree have each part where it stands.
@@ -429,6 +448,8 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     NameNodes(model);
     if (format->ending == "obj")
         NameMaterials(model);
+    if (format->ending == "dae") // which takes long, too
+        NameAll(model.meshes, "mesh");
     if (!format->hasTree)
         PlaceInWorld(model);
     if (format->id)
