@@ -379,6 +379,26 @@ TEST_P(WrittenModel, ComesBackWithTheClipThatWasActive)
     EXPECT_EQ(scene->GetRange(L"Wuson_Run") != nullptr, GetParam().ending == std::string("glb"));
 }
 
+// glTF knows no time before 0.
+TEST_P(WrittenModel, ClipsThatBeginBeforeTimeZeroKeepTheirLength)
+{
+    e3_MAINRANGE* const clip = scene->AddRange(L"early");
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    node->SetObject(cube);
+    auto* const control = static_cast<e3_CONTROL*>(node->AddController(e3_PROP_TRANSFORM));
+    control->AddRange(clip);
+    for (const float time : {-2.f, 1.f}) {
+        const POINT3D place(time, 0, 0);
+        static_cast<e3_POSITIONKEY*>(control->AddPositionKey(time, nullptr))->SetPosition(&place);
+    }
+    PassThroughFile();
+    float start = 0, end = 0;
+    EXPECT_EQ(scene->GetTimeRange(start, end, scene->activeRange), GetParam().keepsBones);
+    EXPECT_FLOAT_EQ(end - start, GetParam().keepsBones ? 3 : 0);
+    EXPECT_TRUE(start == 0 || GetParam().ending != std::string("glb"));
+}
+
 // Files go straight from key to key. Here cubes fly along curves and turn by more than half a turn
 // about their corners, while a skin hangs on a bone by some of its points.
 TEST_P(WrittenModel, CurvesTurnsAndHalfHeldPointsComeBack)

@@ -69,11 +69,13 @@ template<class Numbers> std::string List(const Numbers& numbers)
     return Array(items);
 }
 
-std::string Color(const POINT3D& color)
+std::array<float, 3> Limited(const POINT3D& color)
 {
-    return List(std::array{std::clamp(color.x, 0.f, 1.f), std::clamp(color.y, 0.f, 1.f),
-                           std::clamp(color.z, 0.f, 1.f)});
+    return {std::clamp(color.x, 0.f, 1.f), std::clamp(color.y, 0.f, 1.f),
+            std::clamp(color.z, 0.f, 1.f)};
 }
+
+std::string Color(const POINT3D& color) { return List(Limited(color)); }
 
 // --- The file
 
@@ -289,8 +291,8 @@ std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
     if (part.IsSurface() && !from.colors.elements.empty())
         add("COLOR_0", CORNER_COLOR, [&](uint32_t i) {
             const auto& [color, alpha] = from.colors.elements[i];
-            const POINT3D light = ToLight(color);
-            return ROW<4>{light.x, light.y, light.z, alpha};
+            const auto [red, green, blue] = Limited(ToLight(color));
+            return ROW<4>{red, green, blue, std::clamp(alpha, 0.f, 1.f)};
         });
     for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n) {
         std::vector<ROW<2>> rows;
@@ -442,6 +444,11 @@ void GLTF::AddNodes()
 void GLTF::AddClip(const MODELCLIP& from)
 {
     std::vector<std::string> channels, tracks;
+    float start = 0; // there is no time before 0
+    for (const MODELTRACKS& each : from.tracks)
+        start = std::min(start, each.positions.empty() ? 0 : each.positions[0].time);
+    for (const MODELBLENDS& blends : from.blends)
+        start = std::min(start, blends.times.empty() ? 0 : blends.times[0]);
     const auto add = [&](uint32_t node, const char* path, const std::vector<ROW<1>>& keys,
                          const std::string& values) {
         const auto [input, isNew] = times.try_emplace(keys);
@@ -457,7 +464,7 @@ void GLTF::AddClip(const MODELCLIP& from)
         std::vector<ROW<1>> when;
         std::vector<decltype(get(keys[0]))> values;
         for (const MODELKEY& key : keys) {
-            when.push_back({key.time});
+            when.push_back({key.time - start});
             values.push_back(get(key));
         }
         if (!keys.empty())
@@ -475,7 +482,7 @@ void GLTF::AddClip(const MODELCLIP& from)
     for (const MODELBLENDS& blends : from.blends) {
         std::vector<ROW<1>> when, weights;
         for (const float time : blends.times)
-            when.push_back({time});
+            when.push_back({time - start});
         for (const float weight : blends.weights)
             weights.push_back({weight});
         if (!weights.empty())
