@@ -44,8 +44,8 @@ TEST(Install, LetsTheHostOfTheFirstPageShowAModel)
     ASSERT_TRUE(VirtualDisplay::Open());
     const TempFolder folder;
     folder.Write("host.cpp", ReadExample());
-    folder.Write("model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nv 0 0 1\n"
-                              "f 1 3 2\nf 1 2 4\nf 1 4 3\nf 2 3 4\n");
+    folder.Write("Würfel.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nv 0 0 1\n"
+                               "f 1 3 2\nf 1 2 4\nf 1 4 3\nf 2 3 4\n");
     const std::string place = folder.File("usr");
     const std::string build = "cmake --install '" BUILD_DIR "' --prefix '" + place +
                               "' >/dev/null && cd '" + folder.path.string() +
@@ -61,7 +61,7 @@ TEST(Install, LetsTheHostOfTheFirstPageShowAModel)
         setenv("DRAV_INSTALL_DIR", (place + "/lib").c_str(), 1);
         setenv("DRAV_CONFIG", "TeruRT", 1);
         setenv("LD_LIBRARY_PATH", (place + "/lib").c_str(), 1);
-        execl(folder.File("host").c_str(), "host", folder.File("model.obj").c_str(), nullptr);
+        execl(folder.File("host").c_str(), "host", folder.File("Würfel.obj").c_str(), nullptr);
         _exit(1);
     }
     size_t colors = before;
