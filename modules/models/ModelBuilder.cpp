@@ -12,7 +12,7 @@ namespace
 {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_EMISSIVE};
-constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_REFLECTION, e3_PARAM_VALUE226};
+constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
 
 // Model files have cameras and lights that look along -z, with y upwards.
 MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)

@@ -225,7 +225,7 @@ void SoftwareRenderer::Paint()
     view.lens = viewport->lens;
     view.lights = shown.GetLights();
     view.hasHighlights = shown.render->switches & RENDER_SWITCH_HIGHLIGHTS;
-    view.hasBackColors = dataProc(&shown, 8);
+    view.hasBackColors = dataProc(&shown, DRIVER_DATA_BACKCOLORS);
     view.background = background3D;
     if (background)
         view.picture = GetTexture(background);

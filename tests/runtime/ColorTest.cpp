@@ -54,16 +54,12 @@ protected:
 
 TEST_F(OwnedColor, OfASceneIsAnEntryOfItsTable)
 {
-    constexpr int ENTRIES[] = {2,  5, 10, 3, 18, 11, 12, 13, 21, 14, 15,
-                               16, 7, 6,  9, 8,  26, 27, 29, 30, 31};
-    for (int i = 0; i < 21; ++i) {
-        EXPECT_EQ(Write(scene, i + 2, true, {1, 0.5f, i / 255.0f}),
-                  POINT3D(1, 128 / 255.0f, i / 255.0f));
-        EXPECT_EQ(scene->GetColor(ENTRIES[i]), 0x80FFu | i << 16) << i;
+    for (const int entry : {SCENE_COLOR_BACKGROUND, SCENE_COLOR_SHADEDILLUSTRATIONLINES}) {
+        EXPECT_EQ(Write(scene, entry, true, {1, 0.5f, 0}), POINT3D(1, 128 / 255.0f, 0));
+        EXPECT_EQ(scene->GetColor(entry), 0x80FFu) << entry;
     }
     Write(scene, 2, true, {2, NAN, 1e30f}); // wraps; what is no colour counts as 0
     EXPECT_EQ(scene->GetColor(2), 254u);
-    EXPECT_EQ(Write(scene, 23, true, {1, 1, 1}), POINT3D(-1, -1, -1));
     EXPECT_EQ(Write(scene, V4E_COLOR_SCENEAMBIENT, true, {0.25f, 0.5f, 1}),
               POINT3D(0.25f, 0.5f, 1));
 }

@@ -51,7 +51,7 @@ TEST_F(SceneObject, KeepsItsSettings)
          L"Color: (0.25, 0.5, 1)"},
         {"scene.defaultRenderOptions.xAxisColor", L"Color: (1, 0, 0)"},
     });
-    EXPECT_EQ(e3GetPoint(scene, SCENE_PARAM_COLOR1004), POINT3D(0.25f, 0.5f, 1));
+    EXPECT_EQ(e3GetPoint(scene, SCENE_PARAM_CONSTANTAMBIENT), POINT3D(0.25f, 0.5f, 1));
 }
 
 TEST_F(SceneObject, NamesItsModes)

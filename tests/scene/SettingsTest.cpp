@@ -57,7 +57,7 @@ TEST_F(Settings, AreKeptAndRepaint)
         {SCENE_PARAM_TRANSPARENCY, 0, 1, true, true},
         {SCENE_PARAM_DEFAULTMATERIALS, 1, 1, true, false},
         {SCENE_PARAM_TEXTURES, 0, 1, true, false},
-        {SCENE_PARAM_OPTION1055, 1, 1, false, false},
+        {SCENE_PARAM_FOG, 1, 1, false, false},
         {SCENE_PARAM_SHOWHIDDEN, 0, 1, true, false},
         {SCENE_PARAM_CLIPPLANE, 1, 1, true, false},
         {SCENE_PARAM_VALUE1068, uint32_t(-7), 1, false, false},

@@ -36,7 +36,7 @@ enum : int {
     e3_PARAM_VALUE222 = 222,
     e3_PARAM_PHONG = 224,
     e3_PARAM_TEXTUREFOLDER = 225,
-    e3_PARAM_VALUE226 = 226,
+    e3_PARAM_REFRACTIONINDEX = 226,
     e3_PARAM_BLOCK227 = 227,
     e3_PARAM_VALUE228 = 228,
     e3_PARAM_VALUE229 = 229,
@@ -133,7 +133,7 @@ struct MATERIALVALUES {
     float specularStrength = 1;
     float value222 = 0.1f;
     float reflection = 0;
-    float value226 = 1.5f;
+    float refractionIndex = 1.5f;
     int shadingModel = 2; // 0 flat, 1 Gouraud, 2 Phong, 3 metal, 4 Blinn
     float opacity = 1;
     float angle211 = 0.5585054f;

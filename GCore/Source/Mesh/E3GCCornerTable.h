@@ -60,7 +60,6 @@ public:
         return {corners.data() + starts[point], corners.data() + starts[point + 1]};
     }
 
-    uint32_t PointCount() const { return starts.size() - 2; }
 
     e3_LARGEARRAY<uint32_t> points; // of each corner
 

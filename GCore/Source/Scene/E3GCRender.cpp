@@ -88,7 +88,7 @@ bool RENDER::Compare(const RENDER* other, bool partial) const
            optionByte2 == other->optionByte2 && gridMode == other->gridMode &&
            sameSwitches(RENDER_SWITCH_BOUNDS | RENDER_SWITCH_LIGHTS | RENDER_SWITCH_VERTEXCROSSES |
                         RENDER_SWITCH_BONES | RENDER_SWITCH_SPRITES | RENDER_SWITCH_TEXTUREALPHA |
-                        RENDER_SWITCH_POINTLIGHTS | RENDER_SWITCH_1055 | RENDER_SWITCH_CLIPPLANE |
+                        RENDER_SWITCH_POINTLIGHTS | RENDER_SWITCH_FOG | RENDER_SWITCH_CLIPPLANE |
                         RENDER_SWITCH_AXIS | RENDER_SWITCH_DROPSHADOW) &&
            outlineWidth == other->outlineWidth && outlineAngle == other->outlineAngle &&
            defaultGlossiness == other->defaultGlossiness &&

@@ -25,11 +25,11 @@ uint32_t DRIVER_GetData(TSCENE3D* scene, uint32_t item)
         return settings ? settings->optionWord1 : 4096;
     case 2:
         return settings ? settings->optionByte1 : 1;
-    case 3:
+    case DRIVER_DATA_FOGCOLOR:
         return settings ? settings->colors[SCENE_COLOR_FOG] : 0;
     case 4:
         return settings ? settings->byteSettings[0] : 32;
-    case 8:
+    case DRIVER_DATA_BACKCOLORS:
         return settings ? settings->byteSettings[1] : 0;
     case 9:
         return settings ? settings->byteSettings[2] : 0;

@@ -146,8 +146,14 @@ struct DRIVERINFO {
     e3_STRING name;
 };
 
+// What drivers ask for; the others of RENDER's bytes and words have no meaning here.
+enum DRIVER_DATA : uint32_t {
+    DRIVER_DATA_FOGCOLOR = 3,
+    DRIVER_DATA_BACKCOLORS = 8, // whether back sides have colours of their own
+};
+
 const char* DRIVER_Error(const char* text);              // passes a message on, answers the text
-uint32_t DRIVER_GetData(TSCENE3D* scene, uint32_t item); // render settings by number
+uint32_t DRIVER_GetData(TSCENE3D* scene, uint32_t item);
 
 class DRIVER3D : public e3_DRIVER
 {

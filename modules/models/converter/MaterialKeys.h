@@ -23,7 +23,7 @@ constexpr MATERIALKEY NUMBERKEYS[] = {
     {AI_MATKEY_SHININESS, e3_PARAM_PHONG},
     {AI_MATKEY_SHININESS_STRENGTH, e3_PARAM_SPECULARSTRENGTH},
     {AI_MATKEY_REFLECTIVITY, e3_PARAM_REFLECTION},
-    {AI_MATKEY_REFRACTI, e3_PARAM_VALUE226},
+    {AI_MATKEY_REFRACTI, e3_PARAM_REFRACTIONINDEX},
 };
 
 // Phong's own formula takes the angle to the mirrored ray, which is twice that of ours, to the half

@@ -214,7 +214,7 @@ void V4CWqCollection::Repaint() const
 {
     V4CTeruInstance* const instance = GetInstance();
     if (V4CWqScene* const owner = instance ? instance->GetWqScene() : nullptr)
-        owner->UpdateScreen(0xFF);
+        owner->UpdateScreen(SCREEN_ALL);
 }
 
 void V4CWqCollection::RemoveAll(Rest)

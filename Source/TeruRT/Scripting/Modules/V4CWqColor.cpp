@@ -15,17 +15,6 @@ using namespace QxCore;
 namespace
 {
 
-// The entry of the scene's colour table for each selector from FIRSTENTRY on.
-constexpr int TABLEENTRIES[] = {2,  5, 10, 3, 18, 11, 12, 13, 21, 14, 15,
-                                16, 7, 6,  9, 8,  26, 27, 29, 30, 31};
-constexpr long FIRSTENTRY = 2;
-
-int FindTableEntry(long selector) // -1: none
-{
-    const long index = selector - FIRSTENTRY;
-    return index >= 0 && index < std::ssize(TABLEENTRIES) ? TABLEENTRIES[index] : -1;
-}
-
 int FindMaterialParam(long selector) // 0: none
 {
     switch (selector) {
@@ -156,10 +145,9 @@ bool V4CWqColorOwned::Get3(float& r, float& g, float& b) const
         if (const ColorPlace place = FindPlace(object.get(), selector); place.object)
             color = e3GetPoint(place.object, place.param, color);
     } else if (selector == V4E_COLOR_SCENEAMBIENT) {
-        color = e3GetPoint(object.get(), SCENE_PARAM_COLOR1004, color);
-    } else if (const int entry = FindTableEntry(selector); entry >= 0) {
-        const uint32_t word = static_cast<TSCENE3D*>(object.get())->GetColor(entry);
-        color = UnpackColor(word);
+        color = e3GetPoint(object.get(), SCENE_PARAM_CONSTANTAMBIENT, color);
+    } else {
+        color = UnpackColor(static_cast<TSCENE3D*>(object.get())->GetColor(int(selector)));
     }
     r = color.x, g = color.y, b = color.z;
     return true;
@@ -175,12 +163,12 @@ bool V4CWqColorOwned::Set3(float r, float g, float b)
             return object->IsTypeOf(e3_TYPE_NODE) || object->GetType() == e3_TYPE_MATERIAL;
         e3SetPoint(place.object, place.param, POINT3D(r, g, b));
     } else if (selector == V4E_COLOR_SCENEAMBIENT) {
-        e3SetPoint(object.get(), SCENE_PARAM_COLOR1004, POINT3D(r, g, b));
+        e3SetPoint(object.get(), SCENE_PARAM_CONSTANTAMBIENT, POINT3D(r, g, b));
         V4CTeruInstance* const instance = GetInstance();
         if (V4CWqScene* const scene = instance ? instance->GetWqScene() : nullptr)
-            scene->UpdateScreen(0xFF);
-    } else if (const int entry = FindTableEntry(selector); entry >= 0) {
-        static_cast<TSCENE3D*>(object.get())->SetColor(entry, V4CPackColor(r, g, b));
+            scene->UpdateScreen(SCREEN_ALL);
+    } else {
+        static_cast<TSCENE3D*>(object.get())->SetColor(int(selector), V4CPackColor(r, g, b));
     }
     DirtyViews();
     return true;

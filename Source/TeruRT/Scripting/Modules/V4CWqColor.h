@@ -51,9 +51,9 @@ private:
     float r, g, b;
 };
 
-// Which colour of an object; a scene's own selectors name the entries of its colour table.
+// Which colour of an object. A scene's others are the entries of its colour table, SCENE_COLOR.
 enum V4EOwnedColor : long {
-    V4E_COLOR_SCENEAMBIENT = 0, // of a scene
+    V4E_COLOR_SCENEAMBIENT = -1, // of a scene
     V4E_COLOR_LIGHT = 1,        // of a node with a light
     V4E_COLOR_AMBIENT = 2,      // of a material, like the next three
     V4E_COLOR_DIFFUSE = 3,
@@ -76,6 +76,6 @@ protected:
 
 private:
     const e3_LINK<e3_GENERIC> object;
-    const long selector;     // V4EOwnedColor, or a scene's
+    const long selector;     // V4EOwnedColor, or an entry of the scene
     const bool isSceneColor; // the object is the scene
 };

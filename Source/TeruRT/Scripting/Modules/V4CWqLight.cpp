@@ -72,7 +72,7 @@ void V4CWqLight::Repaint() const
 {
     V4CTeruInstance* const instance = GetInstance();
     if (V4CWqScene* const scene = instance ? instance->GetWqScene() : nullptr)
-        scene->UpdateScreen(0xFF);
+        scene->UpdateScreen(SCREEN_ALL);
 }
 
 template<class T> void V4CWqLight::Change(T LIGHT3D::*field, T value)

@@ -4,32 +4,31 @@
 
 using namespace QxCore;
 
-// The number is the selector of the scene's colour.
 V4CWqClass& V4CWqRenderOptions::Class()
 {
     using Self = V4CWqRenderOptions;
     static constexpr Member ROWS[] = {
-        {"boundingBoxColor", 0, "Color", Reads<&Self::Color<0, 5>>()},
-        {"clippingPlaneColor", 1, "Color", Reads<&Self::Color<1, 19>>()},
-        {"clippingPlaneIntersectionColor", 2, "Color", Reads<&Self::Color<2, 18>>()},
-        {"defaultAmbientColor", 3, "Color", Reads<&Self::Color<3, 8>>()},
-        {"defaultDiffuseColor", 4, "Color", Reads<&Self::Color<4, 7>>()},
-        {"defaultEmissiveColor", 5, "Color", Reads<&Self::Color<5, 10>>()},
-        {"defaultSpecularColor", 6, "Color", Reads<&Self::Color<6, 9>>()},
-        {"illustrationRenderModeFaceColor", 7, "Color", Reads<&Self::Color<7, 21>>()},
-        {"illustrationRenderModeLineColor", 8, "Color", Reads<&Self::Color<8, 20>>()},
-        {"pointsRenderModeColor", 9, "Color", Reads<&Self::Color<9, 3>>()},
-        {"shadedIllustrationRenderModeLineColor", 10, "Color", Reads<&Self::Color<10, 22>>()},
-        {"solidRenderModeLineColor", 11, "Color", Reads<&Self::Color<11, 4>>()},
-        {"transparentBoundsRenderModeColor", 12, "Color", Reads<&Self::Color<12, 6>>()},
-        {"wireframeRenderModeColor", 13, "Color", Reads<&Self::Color<13, 2>>()},
-        {"xAxisColor", 14, "Color", Reads<&Self::Color<14, 11>>()},
-        {"yAxisColor", 15, "Color", Reads<&Self::Color<15, 12>>()},
-        {"zAxisColor", 16, "Color", Reads<&Self::Color<16, 13>>()},
-        {"solidGridColorEven", 17, "Color", Reads<&Self::Color<17, 14>>()},
-        {"solidGridColorOdd", 18, "Color", Reads<&Self::Color<18, 15>>()},
-        {"transparentGridColorEven", 19, "Color", Reads<&Self::Color<19, 16>>()},
-        {"transparentGridColorOdd", 20, "Color", Reads<&Self::Color<20, 17>>()},
+        {"boundingBoxColor", 0, "Color", Reads<&Self::Color<SCENE_COLOR_BOUNDS>>()},
+        {"clippingPlaneColor", 1, "Color", Reads<&Self::Color<SCENE_COLOR_CLIPPLANE>>()},
+        {"clippingPlaneIntersectionColor", 2, "Color", Reads<&Self::Color<SCENE_COLOR_XSECTION>>()},
+        {"defaultAmbientColor", 3, "Color", Reads<&Self::Color<SCENE_COLOR_AMBIENT>>()},
+        {"defaultDiffuseColor", 4, "Color", Reads<&Self::Color<SCENE_COLOR_DIFFUSE>>()},
+        {"defaultEmissiveColor", 5, "Color", Reads<&Self::Color<SCENE_COLOR_EMISSIVE>>()},
+        {"defaultSpecularColor", 6, "Color", Reads<&Self::Color<SCENE_COLOR_SPECULAR>>()},
+        {"illustrationRenderModeFaceColor", 7, "Color", Reads<&Self::Color<SCENE_COLOR_ILLUSTRATIONFACES>>()},
+        {"illustrationRenderModeLineColor", 8, "Color", Reads<&Self::Color<SCENE_COLOR_ILLUSTRATIONLINES>>()},
+        {"pointsRenderModeColor", 9, "Color", Reads<&Self::Color<SCENE_COLOR_VERTICES>>()},
+        {"shadedIllustrationRenderModeLineColor", 10, "Color", Reads<&Self::Color<SCENE_COLOR_SHADEDILLUSTRATIONLINES>>()},
+        {"solidRenderModeLineColor", 11, "Color", Reads<&Self::Color<SCENE_COLOR_LINES>>()},
+        {"transparentBoundsRenderModeColor", 12, "Color", Reads<&Self::Color<SCENE_COLOR_TRANSPARENTBOUNDS>>()},
+        {"wireframeRenderModeColor", 13, "Color", Reads<&Self::Color<SCENE_COLOR_WIREFRAME>>()},
+        {"xAxisColor", 14, "Color", Reads<&Self::Color<SCENE_COLOR_XAXIS>>()},
+        {"yAxisColor", 15, "Color", Reads<&Self::Color<SCENE_COLOR_YAXIS>>()},
+        {"zAxisColor", 16, "Color", Reads<&Self::Color<SCENE_COLOR_ZAXIS>>()},
+        {"solidGridColorEven", 17, "Color", Reads<&Self::Color<SCENE_COLOR_GRIDDARK>>()},
+        {"solidGridColorOdd", 18, "Color", Reads<&Self::Color<SCENE_COLOR_GRIDLIGHT>>()},
+        {"transparentGridColorEven", 19, "Color", Reads<&Self::Color<SCENE_COLOR_TRANSPARENTGRIDDARK>>()},
+        {"transparentGridColorOdd", 20, "Color", Reads<&Self::Color<SCENE_COLOR_TRANSPARENTGRIDLIGHT>>()},
     };
     static V4CWqClass type(mClassName, ROWS);
     return type;
@@ -42,10 +41,10 @@ V4CWqRenderOptions::V4CWqRenderOptions(V4CTeruInstance* instance, TSCENE3D* scen
 
 V4CWqRenderOptions::~V4CWqRenderOptions() = default;
 
-template<int INDEX, long SELECTOR> InterfacePtr<V4CWqColor> V4CWqRenderOptions::Color() const
+template<int ENTRY> InterfacePtr<V4CWqColor> V4CWqRenderOptions::Color() const
 {
-    InterfacePtr<V4CWqColor>& color = colors[INDEX];
+    InterfacePtr<V4CWqColor>& color = colors[ENTRY];
     if (!color)
-        color = V4CNew<V4CWqColorOwned>(GetInstance(), scene.get(), SELECTOR, true).get();
+        color = V4CNew<V4CWqColorOwned>(GetInstance(), scene.get(), ENTRY, true).get();
     return color;
 }

@@ -19,8 +19,9 @@ public:
     ~V4CWqRenderOptions() override;
 
 private:
-    template<int INDEX, long SELECTOR> QxCore::InterfacePtr<V4CWqColor> Color() const;
+    template<int ENTRY> QxCore::InterfacePtr<V4CWqColor> Color() const; // SCENE_COLOR
 
     const e3_LINK<TSCENE3D, true> scene;
-    mutable std::array<QxCore::InterfacePtr<V4CWqColor>, 21> colors; // made when first read
+    // Made when first read, by their entry.
+    mutable std::array<QxCore::InterfacePtr<V4CWqColor>, SCENE_COLOR_COUNT> colors;
 };

@@ -109,7 +109,7 @@ LiveObject* V4CWqScene::CreateLight(Rest)
     if (lightingScheme == V4E_LIGHTING_FILE) // others have shone for want of such a light
         scene->SetLight(scene->render->lightScheme);
     UpdateCollections();
-    UpdateScreen(0xFF);
+    UpdateScreen(SCREEN_ALL);
     return V4CWqNode3::GetLiveObjectForNode(node, GetInstance());
 }
 

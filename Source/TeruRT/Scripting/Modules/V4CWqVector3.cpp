@@ -249,7 +249,7 @@ void V4CWqVector3Owned::SetOfLight(LIGHT3D& light, const POINT3D& value)
         return;
     V4CTeruInstance* const instance = GetInstance();
     if (V4CWqScene* const scene = instance ? instance->GetWqScene() : nullptr)
-        scene->UpdateScreen(0xFF);
+        scene->UpdateScreen(SCREEN_ALL);
 }
 
 void V4CWqVector3Owned::SetOfCamera(e3_CAMERA& camera, const POINT3D& value)

@@ -35,7 +35,6 @@ public:
     static V4CWqClass& Class();
 
     explicit V4CWqView(V4CTeruInstance* instance);
-    V4CWqBackground* GetBackground() const { return background.get(); }
 
 private:
     Answer<QxCore::LiveObject*> GetCamera(std::optional<double> index);
