@@ -60,7 +60,6 @@ public:
         return {corners.data() + starts[point], corners.data() + starts[point + 1]};
     }
 
-
     e3_LARGEARRAY<uint32_t> points; // of each corner
 
 private:

@@ -599,9 +599,6 @@ void MixColors(POINT3D& color, uint32_t rgb, float t);
 bool CheckFloatRange(float* values, int count);
 bool CheckFloat(float* values, int count);
 
-// What the solid modes need of the cache.
-uint32_t GetSolidFlags(TOBJ3D* mesh, uint32_t request);
-
 // Marks the triangles that face the viewer or are seen from the side.
 void BuildTriVisibilityInfo(e3_VIEWPORT* viewport, e3_MESH* mesh, const MATRIX3D* world,
                             uint32_t request);

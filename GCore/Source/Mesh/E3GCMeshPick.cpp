@@ -417,14 +417,10 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry))
         return false;
 
-    const RENDER_MODE mode = GetRenderType(pick->viewport, pick->testNode);
+    const uint32_t shows = e3GetRenderMode(GetRenderType(pick->viewport, pick->testNode)).shows;
     LENSPICK besides(*this, tree, *pick, world);
     bool isHit = false;
-    switch (mode) {
-    case RENDER_MODE_BOUNDING_BOX:
-        return HitBoxEdges(bbox, *pick, world);
-    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX:
-    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE: {
+    if (shows & RENDER_SHOWS_BOXFACES) {
         const _point3d point = toWorld.PointTransform(entry);
         const double depth = (point - pick->ray.origin).Length();
         if (!(depth < pick->hit.depth))
@@ -437,22 +433,17 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
         pick->hit.faceData = reinterpret_cast<e3_WORD>(material);
         return true;
     }
-    case RENDER_MODE_VERTICES:
-    case RENDER_MODE_SHADED_VERTICES:
+    if (shows & RENDER_SHOWS_BOX)
+        return HitBoxEdges(bbox, *pick, world);
+    if (shows & RENDER_SHOWS_POINTS) {
         isHit = besides.Points();
-        break;
-    case RENDER_MODE_WIREFRAME:
-    case RENDER_MODE_SHADED_WIREFRAME:
+    } else if (shows & RENDER_SHOWS_FACES && tricount) {
+        TRIANGLEPICK triangles(*this, *pick, toWorld,
+                               pick->showHidden || IsShowHidden(pick->testNode));
+        const BOXTREE* const found = GetTriangleTree();
+        isHit = found ? triangles.Search(*found) : triangles.Scan();
+    } else if (shows & RENDER_SHOWS_EDGES && !(shows & RENDER_SHOWS_FACES)) {
         isHit = besides.Edges();
-        break;
-    default:
-        if (mode >= RENDER_MODE_SOLID && mode <= RENDER_MODE_HIDDEN_WIREFRAME && tricount) {
-            TRIANGLEPICK triangles(*this, *pick, toWorld,
-                                   pick->showHidden || IsShowHidden(pick->testNode));
-            const BOXTREE* const found = GetTriangleTree();
-            isHit = found ? triangles.Search(*found) : triangles.Scan();
-        }
     }
-
     return besides.Lines() || isHit;
 }

@@ -38,11 +38,6 @@ private:
 
 bool IsSelected(const e3_NODE* node) { return node->flags & e3_FLAG_SELECTED; }
 
-bool IsSolid(RENDER_MODE mode)
-{
-    return mode >= RENDER_MODE_SOLID && mode <= RENDER_MODE_HIDDEN_WIREFRAME;
-}
-
 // Draws the whole surface, opaque.
 void DrawAll(const TOBJ3D& mesh, RENDER_SPEC& spec)
 {
@@ -189,6 +184,25 @@ E3RESULT DrawIllustration(const PAINTER& painter, DRIVER3D* driver, TOBJ3D& mesh
     return painter.Edges(mesh.scene->colors[SCENE_COLOR_ILLUSTRATIONLINES], edges);
 }
 
+// What a solid surface needs.
+uint32_t GetSolidFlags(const TOBJ3D& mesh, uint32_t request)
+{
+    const bool isSmooth = request & e3_CACHE_SMOOTH;
+    uint32_t parts = e3_CACHE_TRIANGLES;
+    if (isSmooth)
+        parts |= e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS;
+    else
+        parts |= e3_CACHE_TRIANGLENORMALS;
+    if (!(request & e3_CACHE_DRIVERLIGHTS)) {
+        parts |= isSmooth ? e3_CACHE_VERTEXCOLORS : e3_CACHE_FACETCOLORS;
+        if (request & e3_CACHE_HIGHLIGHTS)
+            parts |= isSmooth ? e3_CACHE_VERTEXHIGHLIGHTS : e3_CACHE_FACETHIGHLIGHTS;
+    }
+    if (mesh.scene && mesh.scene->render->byteSettings[1])
+        parts |= e3_CACHE_TWOSIDED;
+    return parts;
+}
+
 float LargestExtent(const BOX3D& box)
 {
     const POINT3D size = box.max - box.min;
@@ -196,6 +210,80 @@ float LargestExtent(const BOX3D& box)
 }
 
 } // namespace
+
+uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE mode, uint32_t request)
+{
+    constexpr uint32_t WIRES = e3_CACHE_TRIANGLES | e3_CACHE_EDGES;
+    constexpr uint32_t OUTLINES =
+        e3_CACHE_EDGES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_CREASES | e3_CACHE_SILHOUETTE;
+    constexpr uint32_t VERTICES = e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS;
+
+    if (!pointcount)
+        return 0;
+    // Some parts are needed only while the driver doesn't transform and light, or with highlights.
+    const auto unlessDriver = [request](uint32_t parts) {
+        return request & e3_CACHE_DRIVERLIGHTS ? 0 : parts;
+    };
+    const auto highlights = [request](uint32_t parts) {
+        return request & e3_CACHE_HIGHLIGHTS ? parts : 0;
+    };
+    uint32_t parts = unlessDriver(e3_CACHE_SCREENPOINTS);
+    switch (mode) {
+    case RENDER_MODE_BOUNDING_BOX:
+    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX:
+    case RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE: {
+        const bool hasCrosses = scene && scene->render->switches & RENDER_SWITCH_VERTEXCROSSES;
+        parts = 0;
+        if (hasCrosses || linecount)
+            parts = e3_CACHE_SCREENPOINTS;
+        break;
+    }
+    case RENDER_MODE_VERTICES:
+        break;
+    case RENDER_MODE_SHADED_VERTICES:
+        parts |= e3_CACHE_TRIANGLES | e3_CACHE_TRIANGLENORMALS | VERTICES | e3_CACHE_VERTEXCOLORS |
+                 highlights(e3_CACHE_VERTEXHIGHLIGHTS);
+        if (HasLitPoints()) // their normals may point to either side
+            parts |= e3_CACHE_TWOSIDED;
+        break;
+    case RENDER_MODE_WIREFRAME:
+        parts |= WIRES;
+        break;
+    case RENDER_MODE_SHADED_WIREFRAME:
+        parts |= WIRES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_FACETCOLORS |
+                 highlights(e3_CACHE_FACETHIGHLIGHTS);
+        break;
+    case RENDER_MODE_SOLID:
+    case RENDER_MODE_TRANSPARENT:
+        parts |= GetSolidFlags(*this, request);
+        break;
+    case RENDER_MODE_SOLID_WIREFRAME:
+    case RENDER_MODE_TRANSPARENT_WIREFRAME:
+        parts |= GetSolidFlags(*this, request) | e3_CACHE_EDGES;
+        break;
+    case RENDER_MODE_ILLUSTRATION:
+        parts |= WIRES | OUTLINES | e3_CACHE_FLATBACKGROUND | unlessDriver(e3_CACHE_FACETCOLORS);
+        break;
+    case RENDER_MODE_HIDDEN_WIREFRAME:
+        parts |= WIRES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_FLATBACKGROUND |
+                 unlessDriver(e3_CACHE_FACETCOLORS);
+        break;
+    case RENDER_MODE_SOLID_OUTLINE:
+        parts |= GetSolidFlags(*this, request) | OUTLINES | VERTICES;
+        break;
+    case RENDER_MODE_OUTLINE_LINES:
+        parts = 0;
+        [[fallthrough]];
+    case RENDER_MODE_SHADED_ILLUSTRATION:
+    case RENDER_MODE_SORTED_SHADED_ILLUSTRATION:
+        parts |= GetSolidFlags(*this, request & ~e3_CACHE_HIGHLIGHTS) | OUTLINES | VERTICES |
+                 e3_CACHE_MATERIALS | unlessDriver(e3_CACHE_TINTCAD);
+        break;
+    default:
+        return 0;
+    }
+    return parts | e3_CACHE_BOUNDS | e3_CACHE_VISIBILITY;
+}
 
 uint32_t TOBJ3D::_PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const RENDER_SPEC& spec)
 {
@@ -209,9 +297,8 @@ uint32_t TOBJ3D::_PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const 
         options |= uint32_t(e3_CACHE_TINTSELECTED) | e3_CACHE_MATERIALS;
     // Outlines, and the colours of edges and points, are made here for each place and view.
     const bool dependsOnView =
-        meshopts & e3_MESHOPT_OUTLINE || spec.mode == RENDER_MODE_SHADED_VERTICES ||
-        spec.mode == RENDER_MODE_SHADED_WIREFRAME ||
-        (spec.mode >= RENDER_MODE_ILLUSTRATION && spec.mode <= RENDER_MODE_SHADED_ILLUSTRATION);
+        meshopts & e3_MESHOPT_OUTLINE ||
+        e3GetRenderMode(spec.mode).shows & (RENDER_SHOWS_OUTLINE | RENDER_SHOWS_SHADED);
     if (scene->GPU()) {
         options |= e3_CACHE_DRIVERLIGHTS;
         if (!dependsOnView)
@@ -238,7 +325,7 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
         spec.mode = std::min(spec.mode, limit);
 
     // Which triangles are transparent is known only with the triangles.
-    if (IsSolid(spec.mode) && facecount && !tricount) {
+    if (e3GetRenderMode(spec.mode).shows & RENDER_SHOWS_FACES && facecount && !tricount) {
         const E3RESULT result = UpdateGeometryCache(e3_CACHE_TRIANGLES, world, viewport, context);
         if (result < 0)
             return scene->OnError(result);
@@ -367,8 +454,8 @@ E3RESULT TOBJ3D::RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& s
         if (isOverWireframe)
             driver->AdjustLevel(-1);
     }
-    const bool isBoxOrPoints =
-        spec.mode >= RENDER_MODE_BOUNDING_BOX && spec.mode <= RENDER_MODE_SHADED_VERTICES;
+    const bool isBoxOrPoints = e3GetRenderMode(spec.mode).shows &
+                               (RENDER_SHOWS_BOX | RENDER_SHOWS_BOXFACES | RENDER_SHOWS_POINTS);
     const bool isGone = node->opacity <= 0 && !(settings.switches & RENDER_SWITCH_NOTRANSPARENCY);
     if (linecount && !isBoxOrPoints && !isGone)
         driver->DrawMeshLines(this);

@@ -79,7 +79,7 @@ enum RENDER_SWITCH : uint32_t {
     RENDER_SWITCH_XSECTIONOUTLINE = 1u << 16,
     RENDER_SWITCH_CLIPPLANE = 1u << 17,
     RENDER_SWITCH_TEXTUREALPHA = 1u << 18, // pictures keep their alpha for every material
-    RENDER_SWITCH_FOG = 1u << 19,         // kept for its scene parameter only
+    RENDER_SWITCH_FOG = 1u << 19,          // kept for its scene parameter only
     RENDER_SWITCH_HIGHLIGHTS = 1u << 20,
     RENDER_SWITCH_TEXTURES = 1u << 21,
     RENDER_SWITCH_SPRITES = 1u << 22,

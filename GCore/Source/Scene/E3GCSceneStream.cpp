@@ -101,8 +101,7 @@ void cond_WriteInt(e3_STREAM* stream, int value, uint16_t id)
 
 RENDER_MODE GetRenderMode(uint32_t value)
 {
-    return value <= RENDER_MODE_HIDDEN_WIREFRAME ? static_cast<RENDER_MODE>(value)
-                                                 : RENDER_MODE_DEFAULT;
+    return value < RENDER_MODE_COUNT ? static_cast<RENDER_MODE>(value) : RENDER_MODE_DEFAULT;
 }
 
 // --- Render settings and clip plane

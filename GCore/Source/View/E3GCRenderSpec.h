@@ -4,34 +4,7 @@
 // transparent things are.
 #pragma once
 
-#include "E3Types.h"
-
-// How an object is drawn. A node's own mode comes first, then the viewport's, then that of the
-// render settings; RENDER_MODE_DEFAULT hands the choice to the next of them. A limit lowers every
-// mode above it to itself.
-enum RENDER_MODE : uint32_t {
-    RENDER_MODE_DEFAULT = 0,
-    RENDER_MODE_BOUNDING_BOX = 1,
-    RENDER_MODE_TRANSPARENT_BOUNDING_BOX = 2,
-    RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE = 3,
-    RENDER_MODE_VERTICES = 4,
-    RENDER_MODE_SHADED_VERTICES = 5,
-    RENDER_MODE_WIREFRAME = 6,
-    RENDER_MODE_SHADED_WIREFRAME = 7,
-    RENDER_MODE_SOLID = 8,
-    RENDER_MODE_TRANSPARENT = 9,
-    RENDER_MODE_SOLID_WIREFRAME = 10,
-    RENDER_MODE_TRANSPARENT_WIREFRAME = 11,
-    RENDER_MODE_ILLUSTRATION = 12,
-    RENDER_MODE_SOLID_OUTLINE = 13,
-    RENDER_MODE_SHADED_ILLUSTRATION = 14,
-    RENDER_MODE_HIDDEN_WIREFRAME = 15,
-
-    // Steps of the modes above; nobody selects them.
-    RENDER_MODE_ILLUSTRATION_LINES = 17,
-    RENDER_MODE_OUTLINE_LINES = 18,              // of solid outline and shaded illustration
-    RENDER_MODE_SORTED_SHADED_ILLUSTRATION = 19, // shaded illustration in the sorted pass
-};
+#include "View/E3GCRenderMode.h"
 
 enum RENDER_PASS : uint32_t {
     RENDER_PASS_PREPARE = 0,

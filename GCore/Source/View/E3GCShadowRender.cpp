@@ -223,7 +223,7 @@ int ShadowEnumProc(e3_NODE* node, const MATRIX3D* object, const MATRIX3D*, e3_WO
     render->SetMatrix(object);
     render->SetPoints(mesh->points, static_cast<int>(mesh->pointcount));
     const RENDER_MODE mode = node->renderMode ? node->renderMode : scene->render->renderType;
-    if (mode == RENDER_MODE_VERTICES || mode == RENDER_MODE_SHADED_VERTICES) {
+    if (e3GetRenderMode(mode).shows & RENDER_SHOWS_POINTS) {
         render->RenderPoints();
         return 1;
     }

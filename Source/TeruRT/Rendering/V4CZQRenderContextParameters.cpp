@@ -18,38 +18,7 @@ constexpr long DONE = 0, NOTAVAILABLE = 2;
 constexpr char TOGGLEUP[] = "ToolToggleUp";
 constexpr char TOGGLEDOWN[] = "ToolToggleDown";
 
-// What belongs to a render mode.
-constexpr int NONE = -1;
-struct MODESETTINGS {
-    int firstColor = NONE; // SCENE_COLOR
-    int secondColor = NONE;
-    bool hasTransparency = false;
-    bool hasLineAngle = false;
-};
-constexpr MODESETTINGS MODES[] = {
-    {}, // default
-    {SCENE_COLOR_BOUNDS, SCENE_COLOR_TRANSPARENTBOUNDS},
-    {SCENE_COLOR_BOUNDS, SCENE_COLOR_TRANSPARENTBOUNDS, true},
-    {SCENE_COLOR_BOUNDS, SCENE_COLOR_TRANSPARENTBOUNDS, true},
-    {SCENE_COLOR_VERTICES},
-    {SCENE_COLOR_VERTICES},
-    {SCENE_COLOR_WIREFRAME},
-    {SCENE_COLOR_WIREFRAME},
-    {}, // solid
-    {NONE, NONE, true},
-    {SCENE_COLOR_WIREFRAME},
-    {SCENE_COLOR_WIREFRAME, NONE, true},
-    {SCENE_COLOR_ILLUSTRATIONLINES, SCENE_COLOR_ILLUSTRATIONFACES, false, true},
-    {SCENE_COLOR_SHADEDILLUSTRATIONLINES, NONE, false, true},
-    {SCENE_COLOR_SHADEDILLUSTRATIONLINES, NONE, false, true},
-    {SCENE_COLOR_ILLUSTRATIONLINES, SCENE_COLOR_ILLUSTRATIONFACES, false, true},
-};
-static_assert(std::size(MODES) == V4E_RENDER_HIDDENWIREFRAME + 1);
-
-MODESETTINGS SettingsOf(int mode)
-{
-    return mode >= 0 && mode < int(std::size(MODES)) ? MODES[mode] : MODESETTINGS();
-}
+constexpr int NONE = -1; // a colour that a mode doesn't have
 
 void ReadColor(TSCENE3D* scene, int index, double (&color)[3])
 {
@@ -60,12 +29,12 @@ void ReadColor(TSCENE3D* scene, int index, double (&color)[3])
 void ReadRenderMode(TSCENE3D* scene, V4CRenderModeInfo& info)
 {
     info.mode = scene->renderMode;
-    const MODESETTINGS settings = SettingsOf(info.mode);
+    const RENDER_MODEINFO& settings = e3GetRenderMode(info.mode);
     ReadColor(scene, settings.firstColor, info.firstColor);
     ReadColor(scene, settings.secondColor, info.secondColor);
-    if (settings.hasTransparency)
+    if (settings.shows & RENDER_SHOWS_THROUGH)
         info.transparency = e3GetFloat(scene, SCENE_PARAM_TRANSPARENCYFACTOR);
-    if (settings.hasLineAngle)
+    if (settings.shows & RENDER_SHOWS_CREASES)
         info.lineAngle = e3GetFloat(scene, SCENE_PARAM_OUTLINEANGLE);
     info.spare = -1;
 }
@@ -73,14 +42,14 @@ void ReadRenderMode(TSCENE3D* scene, V4CRenderModeInfo& info)
 // Whether the host shall paint again.
 bool WriteRenderMode(TSCENE3D* scene, const V4CRenderModeInfo& info)
 {
-    const MODESETTINGS settings = SettingsOf(info.mode);
-    if (settings.hasTransparency)
+    const RENDER_MODEINFO& settings = e3GetRenderMode(info.mode);
+    if (settings.shows & RENDER_SHOWS_THROUGH)
         e3SetFloat(scene, SCENE_PARAM_TRANSPARENCYFACTOR, float(info.transparency));
     if (settings.firstColor != NONE)
         scene->SetColor(settings.firstColor, V4CPackColor(info.firstColor));
     if (settings.secondColor != NONE)
         scene->SetColor(settings.secondColor, V4CPackColor(info.secondColor));
-    if (settings.hasLineAngle)
+    if (settings.shows & RENDER_SHOWS_CREASES)
         e3SetFloat(scene, SCENE_PARAM_OUTLINEANGLE, float(info.lineAngle));
     return settings.firstColor != NONE;
 }

@@ -54,8 +54,8 @@ private:
 // Which colour of an object. A scene's others are the entries of its colour table, SCENE_COLOR.
 enum V4EOwnedColor : long {
     V4E_COLOR_SCENEAMBIENT = -1, // of a scene
-    V4E_COLOR_LIGHT = 1,        // of a node with a light
-    V4E_COLOR_AMBIENT = 2,      // of a material, like the next three
+    V4E_COLOR_LIGHT = 1,         // of a node with a light
+    V4E_COLOR_AMBIENT = 2,       // of a material, like the next three
     V4E_COLOR_DIFFUSE = 3,
     V4E_COLOR_EMISSIVE = 4,
     V4E_COLOR_SPECULAR = 5,

@@ -17,43 +17,51 @@ using namespace QxCore;
 
 // --- Names
 
-const V4CRenderModeName V4gRenderModeNames[V4CRENDERMODENAMES] = {
-    {"default", V4E_RENDER_DEFAULT},
-    {"bounding box", V4E_RENDER_BOUNDINGBOX},
-    {"transparent bounding box", V4E_RENDER_TRANSPARENTBOUNDINGBOX},
-    {"transparent bounding box outline", V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE},
-    {"vertices", V4E_RENDER_VERTICES},
-    {"shaded vertices", V4E_RENDER_SHADEDVERTICES},
-    {"wireframe", V4E_RENDER_WIREFRAME},
-    {"shaded wireframe", V4E_RENDER_SHADEDWIREFRAME},
-    {"solid", V4E_RENDER_SOLID},
-    {"transparent", V4E_RENDER_TRANSPARENT},
-    {"solid wireframe", V4E_RENDER_SOLIDWIREFRAME},
-    {"transparent wireframe", V4E_RENDER_TRANSPARENTWIREFRAME},
-    {"illustration", V4E_RENDER_ILLUSTRATION},
-    {"solid outline", V4E_RENDER_SOLIDOUTLINE},
-    {"shaded illustration", V4E_RENDER_SHADEDILLUSTRATION},
-    {"hidden wireframe", V4E_RENDER_HIDDENWIREFRAME},
-    {"bounds", V4E_RENDER_BOUNDINGBOX}, // from here on second names
-    {"transparent bounds", V4E_RENDER_TRANSPARENTBOUNDINGBOX},
-    {"transparent bounds 2", V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE},
-    {"points", V4E_RENDER_VERTICES},
-    {"shaded points", V4E_RENDER_SHADEDVERTICES},
-    {"transparent outline", V4E_RENDER_TRANSPARENTWIREFRAME},
-    {"CAD illustration", V4E_RENDER_SHADEDILLUSTRATION},
+// Hosts, scripts and the engine count the modes alike.
+static_assert(int(V4E_RENDER_DEFAULT) == RENDER_MODE_DEFAULT &&
+              int(V4E_RENDER_BOUNDINGBOX) == RENDER_MODE_BOUNDING_BOX &&
+              int(V4E_RENDER_TRANSPARENTBOUNDINGBOX) == RENDER_MODE_TRANSPARENT_BOUNDING_BOX &&
+              int(V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE) ==
+                  RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE &&
+              int(V4E_RENDER_VERTICES) == RENDER_MODE_VERTICES &&
+              int(V4E_RENDER_SHADEDVERTICES) == RENDER_MODE_SHADED_VERTICES &&
+              int(V4E_RENDER_WIREFRAME) == RENDER_MODE_WIREFRAME &&
+              int(V4E_RENDER_SHADEDWIREFRAME) == RENDER_MODE_SHADED_WIREFRAME &&
+              int(V4E_RENDER_SOLID) == RENDER_MODE_SOLID &&
+              int(V4E_RENDER_TRANSPARENT) == RENDER_MODE_TRANSPARENT &&
+              int(V4E_RENDER_SOLIDWIREFRAME) == RENDER_MODE_SOLID_WIREFRAME &&
+              int(V4E_RENDER_TRANSPARENTWIREFRAME) == RENDER_MODE_TRANSPARENT_WIREFRAME &&
+              int(V4E_RENDER_ILLUSTRATION) == RENDER_MODE_ILLUSTRATION &&
+              int(V4E_RENDER_SOLIDOUTLINE) == RENDER_MODE_SOLID_OUTLINE &&
+              int(V4E_RENDER_SHADEDILLUSTRATION) == RENDER_MODE_SHADED_ILLUSTRATION &&
+              int(V4E_RENDER_HIDDENWIREFRAME) == RENDER_MODE_HIDDEN_WIREFRAME &&
+              int(V4E_RENDER_HIDDENWIREFRAME) + 1 == RENDER_MODE_COUNT);
+
+// Second names, which scripts may write.
+constexpr struct {
+    const char* name;
+    RENDER_MODE mode;
+} OTHERNAMES[] = {
+    {"bounds", RENDER_MODE_BOUNDING_BOX},
+    {"transparent bounds", RENDER_MODE_TRANSPARENT_BOUNDING_BOX},
+    {"transparent bounds 2", RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE},
+    {"points", RENDER_MODE_VERTICES},
+    {"shaded points", RENDER_MODE_SHADED_VERTICES},
+    {"transparent outline", RENDER_MODE_TRANSPARENT_WIREFRAME},
+    {"CAD illustration", RENDER_MODE_SHADED_ILLUSTRATION},
 };
 
 const char* V4CGetRenderModeName(int mode)
 {
-    for (const V4CRenderModeName& known : V4gRenderModeNames)
-        if (known.mode == mode)
-            return known.name;
-    return nullptr;
+    return mode >= 0 && mode < int(RENDER_MODE_COUNT) ? e3GetRenderMode(mode).name : nullptr;
 }
 
 int V4CGetRenderMode(const String& name)
 {
-    for (const V4CRenderModeName& known : V4gRenderModeNames)
+    for (int mode = 0; mode < int(RENDER_MODE_COUNT); ++mode)
+        if (name == e3GetRenderMode(mode).name)
+            return mode;
+    for (const auto& known : OTHERNAMES)
         if (name == known.name)
             return known.mode;
     return -1;
@@ -146,23 +154,34 @@ V4CWqClass& V4CWqScene::Class()
         {"LIGHT_MODE_CUBE", 79, "string", Reads<&Self::LightSchemeName<9>>()},
         {"LIGHT_MODE_CAD", 80, "string", Reads<&Self::LightSchemeName<10>>()},
         {"LIGHT_MODE_HEADLAMP", 81, "string", Reads<&Self::LightSchemeName<11>>()},
-        {"RENDER_MODE_DEFAULT", 82, "string", Reads<&Self::RenderModeName<0>>()},
-        {"RENDER_MODE_BOUNDING_BOX", 83, "string", Reads<&Self::RenderModeName<1>>()},
-        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX", 84, "string", Reads<&Self::RenderModeName<2>>()},
+        {"RENDER_MODE_DEFAULT", 82, "string", Reads<&Self::ModeName<RENDER_MODE_DEFAULT>>()},
+        {"RENDER_MODE_BOUNDING_BOX", 83, "string",
+         Reads<&Self::ModeName<RENDER_MODE_BOUNDING_BOX>>()},
+        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX", 84, "string",
+         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_BOUNDING_BOX>>()},
         {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE", 85, "string",
-         Reads<&Self::RenderModeName<3>>()},
-        {"RENDER_MODE_VERTICES", 86, "string", Reads<&Self::RenderModeName<4>>()},
-        {"RENDER_MODE_SHADED_VERTICES", 87, "string", Reads<&Self::RenderModeName<5>>()},
-        {"RENDER_MODE_WIREFRAME", 88, "string", Reads<&Self::RenderModeName<6>>()},
-        {"RENDER_MODE_SHADED_WIREFRAME", 89, "string", Reads<&Self::RenderModeName<7>>()},
-        {"RENDER_MODE_SOLID", 90, "string", Reads<&Self::RenderModeName<8>>()},
-        {"RENDER_MODE_TRANSPARENT", 91, "string", Reads<&Self::RenderModeName<9>>()},
-        {"RENDER_MODE_SOLID_WIREFRAME", 92, "string", Reads<&Self::RenderModeName<10>>()},
-        {"RENDER_MODE_TRANSPARENT_WIREFRAME", 93, "string", Reads<&Self::RenderModeName<11>>()},
-        {"RENDER_MODE_ILLUSTRATION", 94, "string", Reads<&Self::RenderModeName<12>>()},
-        {"RENDER_MODE_SOLID_OUTLINE", 95, "string", Reads<&Self::RenderModeName<13>>()},
-        {"RENDER_MODE_SHADED_ILLUSTRATION", 96, "string", Reads<&Self::RenderModeName<14>>()},
-        {"RENDER_MODE_HIDDEN_WIREFRAME", 97, "string", Reads<&Self::RenderModeName<15>>()},
+         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE>>()},
+        {"RENDER_MODE_VERTICES", 86, "string", Reads<&Self::ModeName<RENDER_MODE_VERTICES>>()},
+        {"RENDER_MODE_SHADED_VERTICES", 87, "string",
+         Reads<&Self::ModeName<RENDER_MODE_SHADED_VERTICES>>()},
+        {"RENDER_MODE_WIREFRAME", 88, "string", Reads<&Self::ModeName<RENDER_MODE_WIREFRAME>>()},
+        {"RENDER_MODE_SHADED_WIREFRAME", 89, "string",
+         Reads<&Self::ModeName<RENDER_MODE_SHADED_WIREFRAME>>()},
+        {"RENDER_MODE_SOLID", 90, "string", Reads<&Self::ModeName<RENDER_MODE_SOLID>>()},
+        {"RENDER_MODE_TRANSPARENT", 91, "string",
+         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT>>()},
+        {"RENDER_MODE_SOLID_WIREFRAME", 92, "string",
+         Reads<&Self::ModeName<RENDER_MODE_SOLID_WIREFRAME>>()},
+        {"RENDER_MODE_TRANSPARENT_WIREFRAME", 93, "string",
+         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_WIREFRAME>>()},
+        {"RENDER_MODE_ILLUSTRATION", 94, "string",
+         Reads<&Self::ModeName<RENDER_MODE_ILLUSTRATION>>()},
+        {"RENDER_MODE_SOLID_OUTLINE", 95, "string",
+         Reads<&Self::ModeName<RENDER_MODE_SOLID_OUTLINE>>()},
+        {"RENDER_MODE_SHADED_ILLUSTRATION", 96, "string",
+         Reads<&Self::ModeName<RENDER_MODE_SHADED_ILLUSTRATION>>()},
+        {"RENDER_MODE_HIDDEN_WIREFRAME", 97, "string",
+         Reads<&Self::ModeName<RENDER_MODE_HIDDEN_WIREFRAME>>()},
     };
     static V4CWqClass type(mClassName, ROWS);
     return type;

@@ -23,14 +23,7 @@ class V4CWqNode3;
 class V4CWqRenderOptions;
 class V4CWqResource;
 
-// The names of the render modes; several may stand for one.
-struct V4CRenderModeName {
-    const char* name;
-    V4ERenderMode mode;
-};
-constexpr int V4CRENDERMODENAMES = 23;
-extern const V4CRenderModeName V4gRenderModeNames[V4CRENDERMODENAMES];
-const char* V4CGetRenderModeName(int mode); // the first one, or null
+const char* V4CGetRenderModeName(int mode); // null for no mode
 // The mode of a name, compared exactly; -1 for an unknown one.
 int V4CGetRenderMode(const QxCore::String& name);
 
@@ -109,10 +102,7 @@ private:
     template<QxCore::InterfacePtr<V4CWqCollection> V4CWqScene::*LIST>
     QxCore::LiveObject* List() const;
     template<int INDEX> const char* LightSchemeName() const;
-    template<int INDEX> const char* RenderModeName() const
-    {
-        return V4gRenderModeNames[INDEX].name;
-    }
+    template<int MODE> const char* ModeName() const { return V4CGetRenderModeName(MODE); }
     QxCore::LiveObject* AmbientColor() const;
     QxCore::LiveObject* RenderOptions() const;
     const char* GridMode() const;
