@@ -321,6 +321,32 @@ TEST_F(Skin, LightsABentLimbAsItIsNow)
     EXPECT_NEAR(mesh->vnormals[0].y, -1, 1e-5);
 }
 
+// A slanted normal is the file's way to make flat faces look round.
+TEST_F(Skin, TurnsStoredNormalsWithTheirPoints)
+{
+    const e3_PTR<TOBJ3D> triangle = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+    triangle->CreateNPoints(1, false);
+    triangle->CreateNFaces(true, false);
+    triangle->normalpoints[0] = {0, 0.6f, 0.8f};
+    skin->SetSource(0, triangle);
+    e3_NODE *const still = AddBone(), *const turning = AddBone();
+    for (uint32_t i = 0; i < 3; ++i)
+        skin->AddVertexWeight(i, i == 0 ? turning : still, 1);
+    skin->Fix();
+    MATRIX3D turn;
+    turn.SetRotateX(M_PI / 2);
+    turning->SetMatrix(&turn, false);
+    const e3_PTR<TOBJ3D> mesh = Mesh(skin);
+    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
+                              nullptr, nullptr, nullptr);
+    for (uint32_t i = 0; i < 3; ++i) {
+        const POINT3D normal = *mesh->rverts[mesh->tris[0].rv[i]].normal;
+        const POINT3D expected = i == 0 ? POINT3D(0, -0.8f, 0.6f) : POINT3D(0, 0.6f, 0.8f);
+        EXPECT_LT((normal - expected).Length(), 1e-5) << i;
+    }
+    EXPECT_EQ(triangle->normalcount, 1u) << "the source keeps its own";
+}
+
 // --- Weights in colours
 
 TEST_F(Skin, ShowsTheWeightsOfWhatIsSelected)

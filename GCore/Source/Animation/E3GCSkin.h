@@ -109,6 +109,12 @@ private:
         void GiveBack() const;
     };
 
+    // A stored normal of the source at one of its points.
+    struct NORMAL {
+        uint32_t vertex;
+        POINT3D atRest;
+    };
+
     struct MOVE; // the matrix M of a bone
 
     void Resize(uint32_t count); // empties all that has an element for each vertex
@@ -122,8 +128,10 @@ private:
     std::vector<int> FindPlaces(); // of the named nodes in the list of bones, or -1
 
     bool MakeMesh(e3_MESH& shape);
+    bool SplitNormals();
     bool FindMoves(std::vector<MOVE>& moves); // of the named nodes
     void Deform(const POINT3D* rest, const std::vector<MOVE>& moves);
+    void TurnNormals(const std::vector<MOVE>& moves);
     void DrawWeights(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_NODE* bone);
 
     void SaveWeights(e3_STREAM* stream);
@@ -142,6 +150,7 @@ private:
     std::vector<NEWWEIGHT> newWeights;
     std::vector<INFLUENCE> influences; // vertex after vertex
     std::vector<uint32_t> rowEnds;     // of each vertex in influences
+    std::vector<NORMAL> normals;       // of the evaluated mesh
     bool isUsable = true;              // false after a Fix that found no new weights
 
     std::vector<uint32_t> weightColors; // empty: to be computed

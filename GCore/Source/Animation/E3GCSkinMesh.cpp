@@ -1,6 +1,7 @@
 // What the skin makes from its weights: the deformed mesh, and skins over converted meshes.
 #include "Animation/E3GCSkin.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Foundation/E3CContext.h"
@@ -8,6 +9,7 @@
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCNode.h"
 #include "Mesh/E3GCConvert.h"
+#include "Mesh/E3GCNumbering.h"
 #include "Scene/E3GCScene.h"
 
 namespace
@@ -56,13 +58,14 @@ E3RESULT e3_SKIN::UpdateMesh(e3_CONTEXT* context)
     if (!FindMoves(moves))
         return E3_FAILED;
     Deform(restPoints.empty() ? shape->points : restPoints.data(), moves);
+    TurnNormals(moves);
     evaluatedMesh->FlushGeometryCache(e3_CACHE_ONPOINTS);
     Notify(e3_MSG_GEOMETRY, 0);
     return 1;
 }
 
-// The mesh has points of its own and shares everything else with the source's, until that gets
-// other faces.
+// The mesh has points and normals of its own and shares everything else with the source's, until
+// that gets other faces.
 bool e3_SKIN::MakeMesh(e3_MESH& shape)
 {
     if (!HasNewShape(shape) && evaluatedMesh)
@@ -73,7 +76,35 @@ bool e3_SKIN::MakeMesh(e3_MESH& shape)
         return false;
     evaluatedMesh->SetScene(scene);
     evaluatedMesh->meshopts |= e3_MESHOPT_MOVING;
-    return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
+    return SplitNormals() && evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
+}
+
+// Bones turn points that share a stored normal in different ways: each gets one of its own.
+bool e3_SKIN::SplitNormals()
+{
+    TOBJ3D& mesh = *evaluatedMesh;
+    normals.clear();
+    if (!mesh.normalpoints || !mesh.normalfaces)
+        return true;
+    if (!mesh.UnShareItem(e3_ITEM_NORMALFACES, TOBJ3D::COPY))
+        return false;
+    std::vector<std::pair<uint32_t, uint32_t>> corners; // point and normal
+    const auto forEachCorner = [&](auto&& visit) {
+        for (uint32_t face = 0; face < mesh.facecount; ++face)
+            for (uint32_t i = 0; mesh.normalfaces[face] && i < mesh.GetFaceSize(face); ++i)
+                visit(mesh.faces[face][i], mesh.normalfaces[face][i]);
+    };
+    forEachCorner([&](uint32_t point, uint32_t normal) { corners.emplace_back(point, normal); });
+    const e3_NUMBERING own = e3Number(corners.data(), uint32_t(corners.size()));
+    for (const uint32_t corner : own.firsts)
+        normals.push_back({corners[corner].first, mesh.normalpoints[corners[corner].second]});
+    const uint32_t* number = own.numbers.data();
+    forEachCorner([&](uint32_t, uint32_t& normal) { normal = *number++; });
+    if (!mesh.CreateNPoints(uint32_t(normals.size()), false))
+        return false;
+    std::ranges::transform(normals, mesh.normalpoints, &NORMAL::atRest);
+    mesh.meshopts |= e3_MESHOPT_TURNSNORMALS;
+    return true;
 }
 
 // A node that has left the list of bones moves nothing. False when a bone has no rest pose.
@@ -115,6 +146,24 @@ void e3_SKIN::Deform(const POINT3D* rest, const std::vector<MOVE>& moves)
                 sum += (__builtin_convertvector(to, FLOATS) - from) * influence->weight;
             }
             points[vertex] = {sum[0], sum[1], sum[2]};
+        }
+    });
+}
+
+void e3_SKIN::TurnNormals(const std::vector<MOVE>& moves)
+{
+    if (normals.empty() || !evaluatedMesh->UnShareItem(e3_ITEM_NORMALPOINTS, TOBJ3D::COPY))
+        return;
+    e3Parallel(uint32_t(normals.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t i = begin; i < end; ++i) {
+            const auto& [vertex, n] = normals[i];
+            const DOUBLES from{n.x, n.y, n.z, 0};
+            DOUBLES sum = from;
+            for (uint32_t k = vertex ? rowEnds[vertex - 1] : 0; k < rowEnds[vertex]; ++k) {
+                const DOUBLES* const m = moves[influences[k].bone].rows;
+                sum += (n.x * m[0] + n.y * m[1] + n.z * m[2] - from) * double(influences[k].weight);
+            }
+            evaluatedMesh->normalpoints[i] = POINT3D(float(sum[0]), float(sum[1]), float(sum[2]));
         }
     });
 }

@@ -74,8 +74,10 @@ enum e3_MESHSTATE : uint32_t {
 
 // Bits of meshopts.
 enum e3_MESHOPT : uint32_t {
+    e3_MESHOPT_TURNSNORMALS = 0x01000000, // a modifier moves its stored normals along
     e3_MESHOPT_MOVING = 0x02000000, // a modifier moves its points, often: stored normals tell only
-                                    // what is smooth, and what normals are made from is kept
+                                    // what is smooth, unless they move along, and what normals are
+                                    // made from is kept
     e3_MESHOPT_BACKGROUND = 0x04000000, // the cached colours were made for a flat background
     e3_MESHOPT_TINTS = 0x18000000,      // GetColorsMode of the cached colours
     e3_MESHOPT_OUTLINE = 0x20000000,    // e3_PARAM_OUTLINE

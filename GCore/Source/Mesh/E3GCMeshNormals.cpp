@@ -94,12 +94,13 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
     }
     if (mode & 2 && vnormals) {
         e3Zero(vnormals.get(), vncount * sizeof(POINT3D));
-        const bool isMoving = meshopts & e3_MESHOPT_MOVING;
-        if (isMoving || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
+        const bool areStale =
+            (meshopts & (e3_MESHOPT_MOVING | e3_MESHOPT_TURNSNORMALS)) == e3_MESHOPT_MOVING;
+        if (areStale || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
             SumNormals(*this);
         e3Parallel(vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
             for (uint32_t group = begin; group < end; ++group) {
-                if (const uint32_t stored = vnlookup && !isMoving ? vnlookup[group] : NONE;
+                if (const uint32_t stored = vnlookup && !areStale ? vnlookup[group] : NONE;
                     stored != NONE)
                     vnormals[group] = mode & 4 && matrix
                                           ? matrix->VectorTransform(normalpoints[stored])
