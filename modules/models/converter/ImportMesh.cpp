@@ -250,8 +250,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         else
             SetCorners(channel, Weld(all, channel), faces.vertices);
     };
-    if (hasNormals && result.bones.empty() &&
-        result.shapes.empty()) // or they would stay while the mesh bends
+    if (hasNormals && result.shapes.empty()) // or they would stay while the shape changes
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
     const auto getColor = [isGltf = IsGltf(type)](const aiMesh& mesh, uint32_t i) {
