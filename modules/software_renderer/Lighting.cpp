@@ -9,11 +9,6 @@
 namespace
 {
 
-uint32_t Word(const RColor& color)
-{
-    return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
-}
-
 // What a corner's own colour leaves of the light.
 void Tint(RColor& color, uint32_t own)
 {

@@ -11,6 +11,11 @@ struct POINTS {
     FLOAT4 x, y, z;
 };
 
+inline uint32_t Word(const RColor& color) // 0x00BBGGRR
+{
+    return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
+}
+
 class LIGHTING
 {
 public:

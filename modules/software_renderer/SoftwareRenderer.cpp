@@ -27,11 +27,6 @@ uint32_t Word(const POINT3D& color)
     return part(color.x) | part(color.y) << 8 | part(color.z) << 16;
 }
 
-uint32_t Word(const RColor& color)
-{
-    return uint32_t(color.shown[0] | color.shown[1] << 8 | color.shown[2] << 16);
-}
-
 class SoftwareRenderer final : public DRIVER3D
 {
 public:

@@ -28,11 +28,6 @@ enum : int {
     ICON_OWNSCENE = 12,
 };
 
-FILETYPE* TypeAt(e3_COLLECTION* types, int index)
-{
-    return static_cast<FILETYPE*>(types->items[index]);
-}
-
 // The first registered type that a test accepts.
 template<class Test> FILETYPE* FindType(Test test)
 {
@@ -45,6 +40,11 @@ template<class Test> FILETYPE* FindType(Test test)
 const wchar_t* Text(const e3_STRING& text) { return text.GetBuffer() ? text.GetBuffer() : L""; }
 
 } // namespace
+
+FILETYPE* TypeAt(e3_COLLECTION* types, int index)
+{
+    return static_cast<FILETYPE*>(types->items[index]);
+}
 
 // --- Registration
 

@@ -114,6 +114,8 @@ private:
     e3_WORD Call(e3_WORD operation, const void* p1, e3_WORD p2, const void* context);
 };
 
+FILETYPE* TypeAt(e3_COLLECTION* types, int index);
+
 // The first of the registry that fits, or null.
 FILETYPE* GetFileINFO(const e3_GUID* guid, uint32_t mask); // with one of these flags; 0: any
 FILETYPE* GetTypeByName(const wchar_t* name);

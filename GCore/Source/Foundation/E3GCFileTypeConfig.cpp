@@ -32,11 +32,6 @@ namespace
 constexpr int MAXLINE = 256;
 constexpr int MAXTEXT = 32767; // longer ones would read as the other form
 
-FILETYPE* TypeAt(e3_COLLECTION* types, int index)
-{
-    return static_cast<FILETYPE*>(types->items[index]);
-}
-
 // The types with a GUID, in the order of the list.
 std::vector<FILETYPE*> TypesOf(e3_COLLECTION* types, const e3_GUID& guid)
 {
