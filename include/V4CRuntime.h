@@ -115,6 +115,15 @@ enum V4EMeasureType : int {
     V4E_MEASURE_CURSOR = 4,
 };
 
+// What the measure tool makes of the picks.
+enum V4EMeasureMode : int {
+    V4E_MEASUREMODE_BYPICKS = 0, // what fits them
+    V4E_MEASUREMODE_EDGES = 1,   // edges as distances
+    V4E_MEASUREMODE_CIRCLES = 2,
+    V4E_MEASUREMODE_ANGLES = 3,
+    V4E_MEASUREMODE_POINTS = 4,
+};
+
 // How far a measurement has come, so that the host can tell the user what to do next.
 enum V4EMeasureCommandState : int {
     V4E_MEASURESTATE_RESET = 0,
@@ -352,7 +361,7 @@ struct V4CMeasureSettings {
     char16_t degreesLabel[512] = {};
     char16_t fontName[512] = {};
     char decimalPoint[18] = {};
-    int mode = 0; // 0 by what is picked, 1 edges as distances, 2 circles, 3 angles, 4 points
+    int mode = V4E_MEASUREMODE_BYPICKS;
 };
 static_assert(sizeof(V4CMeasureSettings) == 4144);
 
