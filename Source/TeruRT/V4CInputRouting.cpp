@@ -15,7 +15,6 @@ static void ShowOverlays(V4CZQRenderContext& view)
 
 void V4CTeruInstance::MouseEvent(long x, long y, unsigned long flags)
 {
-    LimitPlaces({&x, &y});
     Serve([&] {
         if (!renderContext)
             return;

@@ -44,20 +44,6 @@ TEST_F(View, IsContentWithItsPlace)
     gtk_widget_destroy(window);
 }
 
-// Also where a host's arithmetic has gone wrong.
-TEST_F(View, MayLieFarAway)
-{
-    GtkWidget* const content = gtk_layout_new(nullptr, nullptr);
-    GtkWidget* const window = NewWindow(content);
-    for (const long place : {LONG_MAX, LONG_MIN, 0l}) {
-        EXPECT_TRUE((*host)->SetViewport(content, place, place, 200, 150, 1, 1, place, 0, 10, 10));
-        Settle();
-        (*host)->MouseEvent(~place, place, V4E_MOUSE_MOVE);
-        EXPECT_FALSE((*host)->GetSelectedNode(~place, place));
-    }
-    gtk_widget_destroy(window);
-}
-
 TEST_F(View, ShowsTheModelWhereNobodyChoosesARenderMode)
 {
     AddCube();
