@@ -123,6 +123,8 @@ bool V4CTeruInstance::Init(V4ERunTimeType type)
             if (!made->Init())
                 return false;
             scriptEngine = std::move(made);
+            if (application)
+                application->RemoveEndedHandlers();
         }
         SetViewport(nullptr, 0, 0, 10, 10, 10, 10, 0, 0, 0, 0);
         return true;

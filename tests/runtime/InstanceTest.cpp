@@ -356,6 +356,9 @@ TEST(Instance, ResetsRemoveHandlersOfScripts)
     GiveCall(host, [&] { host->ResetScriptEngine(); });
     host.Run(add + "host.call()");
     EXPECT_EQ(host.Value("runtime.eventHandlerCount"), L"0");
+    host.Run(add);
+    EXPECT_TRUE(host->Init(V4E_RUNTIME_PLAYBACK)); // another engine
+    EXPECT_EQ(host.Value("runtime.eventHandlerCount"), L"0");
     GiveCall(host, [] {});
     host.Run("h = new TimeEventHandler; h.onEvent = host.call; runtime.addEventHandler(h)");
     host->ResetScriptEngine();
