@@ -52,7 +52,9 @@ enum V4EParameterSelector : int {
     V4E_PARAMETER_LIGHTCOUNT = 1,   // r  int
     V4E_PARAMETER_LIGHTING = 2,     // rw int, a V4ELightingScheme
     V4E_PARAMETER_VIEWSDIRTY = 3,   // rw bool: something changed since the host cleared this, so
-                                    //    the view needs a Render. Rendering doesn't clear it
+                                    //    the view needs a Render. Rendering doesn't clear it. Most
+                                    //    of what the host changes doesn't set it, such as lights,
+                                    //    nodes and ZoomToNode: render after that, too
     V4E_PARAMETER_CROSSSECTION = 4, // rw V4CCrossSectionInfo
     V4E_PARAMETER_FACECROSSSECTION = 5,   // w  nothing: the camera looks straight at the section
     V4E_PARAMETER_ILLUSTRATIONLINES = 6,  // rw double[3]: lines of the shaded illustration mode
@@ -401,12 +403,14 @@ struct V4CConversionSettings {
     int meshQuality = 100;                    // S 0 to 100
     int textureFormat = 0;                    // S 1: JPEG
     int textureQuality = 100;                 // S
-    int transformKind = -1;                   // LS 0 by the factors, 1 to the size, -1 no scaling
-    double scale[3] = {1, 1, 1};              // LS factors, or the size
-    double rotation[3] = {};                  // LS degrees about x, y and z
-    double offset[3] = {};                    // LS
-    bool centre = false;                      // LS the model's centre goes to the origin
-    void* contextWords[2] = {};               // S not used
+    // Saving moves the model like this, for good. Loading leaves it where it is: only one that
+    // keeps its animation gets a common parent, by which the host can move it.
+    int transformKind = -1;      // LS 0 by the factors, 1 to the size, -1 no scaling
+    double scale[3] = {1, 1, 1}; // LS factors, or the size
+    double rotation[3] = {};     // LS degrees about x, y and z
+    double offset[3] = {};       // LS
+    bool centre = false;         // LS the model's centre goes to the origin
+    void* contextWords[2] = {};  // S not used
     int status = 0; // loading sets it to 2 when there is nothing to show; saving sets bit 0 when
                     // the format failed
 };
@@ -422,11 +426,13 @@ public:
     virtual int Release() = 0;
     virtual void Reserved() {} // never called
     // The name of a model's file, whose extension helps to recognise the format. With its path,
-    // textures and other files beside it are found. Of a resource its kind: "image.rgba".
+    // textures and other files beside it are found. Saving writes such files only where the name
+    // has a folder. Of a resource its kind: "image.rgba".
     virtual const wchar_t* GetTypeText() = 0;
-    virtual int Read(void* buffer, int length) = 0; // the bytes read; 0 at the end, -1 to give up
-    virtual int Write(const void* buffer, int length) = 0; // the bytes written
-    virtual int64_t Seek(int64_t offset, int origin) = 0;  // from the 0 start, 1 position, 2 end
+    // These answer the bytes that they moved, which may be fewer; 0 at the end, -1 to give up.
+    virtual int Read(void* buffer, int length) = 0;
+    virtual int Write(const void* buffer, int length) = 0;
+    virtual int64_t Seek(int64_t offset, int origin) = 0; // from the 0 start, 1 position, 2 end
     virtual int64_t GetPosition() = 0;
     virtual int64_t GetSize() = 0;
 };
@@ -528,7 +534,8 @@ public:
     virtual long EvalJS(const wchar_t* script) = 0;
     virtual long EvalJS(const char* script) = 0;
 
-    // Null takes a callback away.
+    // Null takes a callback away. Without the one for debug prints, reports such as that of a
+    // damaged model open a box that waits for the user.
     virtual void SetApplicationScriptHandler(V4CTextHandler handler, void* clientData) = 0;
     virtual void SetApplicationCurrentToolHandler(V4CCurrentToolHandler handler,
                                                   void* clientData) = 0;
@@ -557,7 +564,8 @@ public:
 
     // --- Models. Settings may be null.
     // Without `add` the camera then shows the whole model; with it the camera stays. What was there
-    // stays in both cases: a new model needs a new instance. False: no known format.
+    // stays in both cases: a new model needs a new instance. False: no known format. Whether a file
+    // of a known one was damaged is only told by the status in the settings.
     virtual bool LoadObject(V4CRuntimeStream* stream, bool add,
                             V4CConversionSettings* settings) = 0;
     virtual bool SaveObject(V4CRuntimeStream* stream, V4CConversionSettings* settings) = 0;
@@ -609,7 +617,7 @@ public:
     virtual long GetNodeParam(void* node, V4ENodeParam param, void* value) = 0;
     virtual long SetNodeParam(void* node, V4ENodeParam param, void* value, bool recursive) = 0;
     virtual long SetNodeChangeHandler(V4CNodeChangeHandler handler, void* clientData) = 0; // unused
-    virtual void* GetSelectedNode(long x, long y) = 0; // the one under the point
+    virtual void* GetSelectedNode(long x, long y) = 0; // under the pixel, from the view's corner
     virtual bool ZoomToNode(void* node) = 0;
     virtual long GetNumChildrenFiltered(void* node, V4ENodeFilter filter) = 0;
     virtual void* GetNthChildFiltered(void* node, long n, V4ENodeFilter filter) = 0;
