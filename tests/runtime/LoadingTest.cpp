@@ -107,7 +107,7 @@ TEST_F(Loading, TellsWhatCameIn)
     settings.status = 0;
     EXPECT_TRUE(Load(TRIANGLE, L"a.obj", false, &settings));
     EXPECT_EQ(settings.status, 0);
-    EXPECT_TRUE(Load("no model", L"a.obj", true, &settings)); // beside one
+    EXPECT_TRUE(Load("Dear Sir, this is a letter.\n", L"a.obj", true, &settings)); // beside one
     EXPECT_EQ(settings.status, 2);
 }
 

@@ -65,7 +65,7 @@ void SetOptions(V4CFormatOptions& options, const V4CConversionSettings& settings
     options.Set("MeshCompression", settings.meshQuality <= 99);
     for (const char* const name :
          {"MeshVertexQuality", "MeshNormalQuality", "MeshDiffuseQuality", "MeshTexcoordQuality"})
-        options.Set(name, settings.meshQuality * 10);
+        options.Set(name, std::clamp(settings.meshQuality, 0, 100) * 10);
     options.Set("TextureJPG", settings.textureFormat == 1);
     options.Set("TextureCompressionQuality", settings.textureQuality);
     SetAnimationOptions(options, settings);
