@@ -10,6 +10,32 @@
 namespace
 {
 
+// Sees the node of a pick as its ray does.
+class Viewer : public TestSnapObserver
+{
+public:
+    bool IsHidden(const POINT3D& place) const override
+    {
+        e3_HITTEST exact;
+        exact.viewport = pick.viewport;
+        exact.testNode = pick.testNode;
+        exact.ray = {_point3d(place) - pick.ray.direction * 50, pick.ray.direction};
+        return Hit(exact) && exact.hit.depth < 50 * (1 - 1e-4);
+    }
+    static bool Hit(e3_HITTEST& pick)
+    {
+        MATRIX3D world, back;
+        pick.testNode->GetWorldMatrix(&world, 0);
+        back.Invert(world);
+        pick.localRay = {back.PointTransform(pick.ray.origin), {}};
+        back.v_Transform(pick.ray.direction, pick.localRay.direction);
+        pick.localRay.direction.Normalize();
+        return pick.testNode->object->HitTest(&pick, &world);
+    }
+
+    e3_HITTEST pick;
+};
+
 class Finders : public testing::Test
 {
 protected:
@@ -30,19 +56,13 @@ protected:
     // What the cursor catches where somebody looks along a direction. Everything is in the world.
     std::unique_ptr<V4CSnap> Snap(const POINT3D& at, POINT3D direction, float aperture = 0.1f)
     {
-        e3_HITTEST pick;
+        e3_HITTEST& pick = observer.pick = {};
         pick.viewport = &viewport;
         pick.testNode = node;
         pick.flags = e3_HIT_TOLERANCE;
         pick.tolerance = aperture;
         pick.ray = {_point3d(at) - _point3d(direction.Normalize()) * 50, direction};
-        MATRIX3D world, back;
-        node->GetWorldMatrix(&world, 0);
-        back.Invert(world);
-        pick.localRay = {back.PointTransform(pick.ray.origin), {}};
-        back.v_Transform(pick.ray.direction, pick.localRay.direction);
-        pick.localRay.direction.Normalize();
-        if (!node->object->HitTest(&pick, &world))
+        if (!Viewer::Hit(pick))
             return nullptr;
         return V4CSnap::InferenceTest(&pick.ray, aperture, &pick.hit, node, &observer, onlyPoints);
     }
@@ -62,7 +82,7 @@ protected:
     e3_PTR<TestScene> scene{new TestScene};
     TestViewport viewport;
     e3_NODE* node = nullptr;
-    TestSnapObserver observer;
+    Viewer observer;
     bool onlyPoints = false;
 };
 
@@ -81,8 +101,9 @@ TEST_F(Finders, CatchRimsAtEachOfTheirEdges)
                     const auto snap = Snap(at, POINT3D(0.1f, 0.2f, -1), 0.05f);
                     ASSERT_EQ(Describe(snap.get()), "circle") << segments << ' ' << i;
                     EXPECT_NEAR(snap->mGeometry->mRadius, 1, offset.x > 10 ? 1e-4 : 1e-5);
-                    EXPECT_LT((snap->GetSnapPoint() - center).Length(),
-                              offset.x > 10 ? 1e-4 : 1e-5);
+                    const POINT3D off = snap->GetSnapPoint() - center;
+                    EXPECT_LT(std::hypot(off.x, off.y), offset.x > 10 ? 1e-4 : 1e-5);
+                    EXPECT_TRUE(std::abs(off.z) < 1e-4 || beside < 1) << "the lower rim is seen";
                 }
         }
 }
@@ -202,6 +223,31 @@ TEST_F(Finders, CatchTheNearerRimOfANarrowRing)
             ASSERT_EQ(Describe(snap.get()), "circle") << i;
             EXPECT_NEAR(snap->mGeometry->mRadius, radius, 1e-3) << i;
         }
+}
+
+// A fine grid with a rib that touches nothing, as parts are that were joined into one mesh.
+TEST_F(Finders, CatchEdgesBeyondManyTrianglesAndOnOtherPieces)
+{
+    constexpr uint32_t SIDE = 40;
+    std::vector<POINT3D> points;
+    FACES faces;
+    for (uint32_t i = 0; i <= SIDE; ++i)
+        for (uint32_t k = 0; k <= SIDE; ++k) {
+            points.emplace_back(i * 0.25f, k * 0.25f, 0);
+            const uint32_t at = i * (SIDE + 1) + k;
+            if (i < SIDE && k < SIDE)
+                faces.push_back({at, at + SIDE + 1, at + SIDE + 2, at + 1});
+        }
+    const auto rib = uint32_t(points.size());
+    points.insert(points.end(), {{5, 2, 1}, {6, 2, 1}, {6, 8, 1}, {5, 8, 1}});
+    faces.push_back({rib, rib + 1, rib + 2, rib + 3});
+    Show(MakeMesh(scene, points, faces));
+    for (const auto& [x, length] : {std::pair(0.8f, 10), {4.2f, 6}, {6.8f, 6}, {3, 0}}) {
+        const auto snap = Snap(POINT3D(x, 4.1f, 0), POINT3D(0, 0, -1), 1);
+        ASSERT_EQ(Describe(snap.get()), length ? "edge" : "point") << x;
+        const V4CSnapGeometry line = length ? *snap->mGeometry : V4CSnapGeometry();
+        EXPECT_NEAR((line.mEnd - line.mStart).Length(), length, 1e-5);
+    }
 }
 
 TEST_F(Finders, TellArcsFromEdgesThatHardlyBend)

@@ -3,6 +3,10 @@
 
 #include "Graph/E3GCObject.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 namespace
 {
 
@@ -10,7 +14,7 @@ using v4csnap::Pick;
 
 struct Found {
     std::unique_ptr<V4CSnap> snap;
-    float distance = 1e38f; // of its edge from the point under the cursor
+    float distance = 1e38f; // of its edge from the ray
 };
 
 Found FindEdge(const Pick& pick)
@@ -22,9 +26,11 @@ Found FindEdge(const Pick& pick)
         snap = v4csnap::GetCircularEdgeSnap(pick, edge);
     if (!snap && observer.mSnapEdges3D)
         snap = v4csnap::GetLinearEdgeSnap(pick, edge);
-    if (!snap)
+    POINT3D place;
+    const float distance = snap ? pick.DistanceTo(edge, &place) : 0;
+    if (!snap || observer.IsHidden(pick.world.PointTransform(place)))
         return {};
-    return {std::move(snap), pick.DistanceTo(edge)};
+    return {std::move(snap), distance};
 }
 
 bool IsSameKind(const V4CSnap& a, const V4CSnap& b)
@@ -32,36 +38,45 @@ bool IsSameKind(const V4CSnap& a, const V4CSnap& b)
     return a.mGeometry->mKind == b.mGeometry->mKind;
 }
 
-// The ray may have hit a triangle beside the one that has the edge: beyond a line in the face, or
-// at the same corner. Nearer edges there win over what was found, if they are of the same kind.
+// Other edges of the mesh may be seen nearer to the cursor: beyond a line in the face, or on a
+// piece that touches nothing. They win over what was found, if they are of the same kind. Of those
+// that are equally near, such as the upper and the lower edge of a wall, the first one is seen.
 void FindNearerBeside(const Pick& pick, Found& best)
 {
-    constexpr size_t MANY = 64;
-    std::vector<int> triangles;
-    for (int edge = 1; edge <= 3; ++edge)
-        if (pick.IsNear(edge))
-            triangles.push_back(v4csnap::FindAdjacentTriangle(pick.mesh, pick.triangle, edge));
-    for (int corner = 0; corner < 3; ++corner) {
-        const int point = v4csnap::GetFaceVertexIndex(pick.mesh, pick.triangle, corner);
-        if (v4csnap::RayPointDistance(pick.ray, v4csnap::GetMeshPoint(pick.mesh, point)) >=
-            pick.aperture)
-            continue;
-        const std::vector<int> around = v4csnap::TrianglesAt(pick.mesh, point);
-        if (around.size() <= MANY) // or each of them would look at all others
-            triangles.insert(triangles.end(), around.begin(), around.end());
-    }
-
+    constexpr size_t MOSTEDGES = 400; // where very many are near, none is far from the cursor
+    constexpr int MOSTTRIES = 64;
+    struct Edge {
+        float distance;
+        double depth;
+        int triangle, edge;
+    };
+    const auto isNearer = [&](float distance) { return distance < 0.999f * best.distance; };
     Pick beside = pick;
     beside.onlyClear = true; // or round surfaces would snap everywhere
-    const auto isNearer = [&](float distance) { return distance < 0.999f * best.distance; };
-    const auto isPromising = [&](int edge) {
-        return isNearer(beside.DistanceTo(edge)) && beside.IsNear(edge) && beside.IsClear(edge);
-    };
-    for (const int triangle : triangles) {
+    std::vector<Edge> edges;
+    for (const int triangle : v4csnap::TrianglesNear(pick.mesh, pick.ray, pick.aperture)) {
         beside.triangle = triangle;
-        if (triangle < 0 || triangle == pick.triangle ||
-            !(isPromising(1) || isPromising(2) || isPromising(3)))
+        for (int edge = 1; edge <= 3; ++edge) {
+            POINT3D place;
+            const float distance = beside.DistanceTo(edge, &place);
+            if (distance < pick.aperture && isNearer(distance))
+                edges.push_back({distance, (place - pick.ray.origin).Length(), triangle, edge});
+        }
+    }
+    const size_t count = std::min(edges.size(), MOSTEDGES);
+    std::ranges::partial_sort(edges, edges.begin() + count, {}, [&](const Edge& edge) {
+        constexpr int STEPS = 64;
+        return std::pair(std::ceil(edge.distance / pick.aperture * STEPS), edge.depth);
+    });
+    edges.resize(count);
+
+    int tries = 0;
+    for (const auto& [distance, depth, triangle, edge] : edges) {
+        beside.triangle = triangle;
+        if (!isNearer(distance) || !beside.IsClear(edge))
             continue;
+        if (++tries > MOSTTRIES)
+            return;
         Found found = FindEdge(beside);
         if (isNearer(found.distance) && (!best.snap || IsSameKind(*found.snap, *best.snap)))
             best = std::move(found);

@@ -112,8 +112,9 @@ std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick, int& edge)
     line->mStart = start;
     line->mEnd = end;
 
-    const bool isAtStart = (pick.point - start).Length() < pick.aperture;
-    if (pick.observer.mSnapPoints3D && (isAtStart || (pick.point - end).Length() < pick.aperture))
+    const bool isAtStart = RayPointDistance(pick.ray, start) < pick.aperture;
+    if (pick.observer.mSnapPoints3D &&
+        (isAtStart || RayPointDistance(pick.ray, end) < pick.aperture))
         return std::make_unique<V4CEdgeEndpointSnap>(std::move(line), isAtStart, pick.node, normal);
     POINT3D nearest = start;
     float distance;

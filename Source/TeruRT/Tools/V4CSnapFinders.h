@@ -25,8 +25,9 @@ struct Pick {
     int triangle;
     bool onlyClear = false; // finds only clear edges
 
-    float DistanceTo(int edge) const; // from the point
-    bool IsNear(int edge) const;
+    // From the ray to an edge, and to which place of it; infinite when it runs along the ray.
+    float DistanceTo(int edge, POINT3D* place = nullptr) const;
+    bool IsNear(int edge) const { return DistanceTo(edge) < aperture; }
     bool IsClear(int edge) const; // a border, a strong bend or broken shading
 };
 
@@ -39,6 +40,9 @@ POINT3D GetNormal(const e3_MESH& mesh, int triangle, int corner); // smoothed
 POINT3D GetMeshFaceNormal(const e3_MESH& mesh, int triangle);     // away from who sees the front
 
 std::vector<int> TrianglesAt(TOBJ3D& mesh, int point); // in rising order
+
+// Those that a ray may pass within a distance; of very many the nearer ones.
+std::vector<int> TrianglesNear(TOBJ3D& mesh, const RAY3D& ray, double within);
 
 // The first other triangle with the edge, and which of its own it is; -1 at a border.
 int FindAdjacentTriangle(TOBJ3D& mesh, int triangle, int edge, int* neighbourEdge = nullptr);

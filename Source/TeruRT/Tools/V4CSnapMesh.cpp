@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace v4csnap
 {
@@ -20,25 +21,14 @@ bool Contains(const BOX3D& box, const POINT3D& p)
 
 } // namespace
 
-float Pick::DistanceTo(int edge) const
-{
-    int from, to;
-    GetVertices(mesh, triangle, edge, from, to);
-    POINT3D foot;
-    float distance;
-    measure::point_line_distance(point, GetMeshPoint(mesh, from), GetMeshPoint(mesh, to), foot,
-                                 distance, true);
-    return distance;
-}
-
-bool Pick::IsNear(int edge) const
+float Pick::DistanceTo(int edge, POINT3D* place) const
 {
     int from, to;
     GetVertices(mesh, triangle, edge, from, to);
     float distance;
-    return measure::ray_line_distance(&ray, GetMeshPoint(mesh, from), GetMeshPoint(mesh, to),
-                                      distance, nullptr) &&
-           distance < aperture;
+    const bool isFound = measure::ray_line_distance(&ray, GetMeshPoint(mesh, from),
+                                                    GetMeshPoint(mesh, to), distance, place);
+    return isFound ? distance : INFINITY;
 }
 
 bool Pick::IsClear(int edge) const
@@ -102,6 +92,26 @@ std::vector<int> TrianglesAt(TOBJ3D& mesh, int point)
         for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
             visit(triangle);
     std::ranges::sort(found);
+    return found;
+}
+
+std::vector<int> TrianglesNear(TOBJ3D& mesh, const RAY3D& ray, double within)
+{
+    constexpr size_t MOST = 4000;
+    std::vector<int> found;
+    const BOXTREE* const tree = mesh.GetTriangleTree();
+    if (!tree) {
+        found.resize(mesh.tricount);
+        std::iota(found.begin(), found.end(), 0);
+        return found;
+    }
+    tree->Search(
+        [&](const BOX3D& box) {
+            const double off = RayPointDistance(ray, (box.min + box.max) * 0.5f);
+            const double radius = (box.max - box.min).Length() * 0.5;
+            return found.size() < MOST && off < within + radius ? off : BOXTREE::OUT;
+        },
+        [&](uint32_t triangle) { found.push_back(int(triangle)); });
     return found;
 }
 

@@ -21,6 +21,9 @@ public:
     virtual void SetMarkupSelectEnable(bool) {}             // hits report measurements, too
     virtual e3_NODE* GetHitNode() const { return nullptr; } // of the last mouse event
 
+    // Whether a place of the model is cut away, or another surface is seen there.
+    virtual bool IsHidden(const POINT3D& /*place*/) const { return false; }
+
     int NumberOfSnaps() const { return static_cast<int>(mSnaps.size()); }
     V4CSnap* GetSnap(int index) const; // 0 is the oldest; null where there is none
     void AddSnap(std::unique_ptr<V4CSnap> snap);

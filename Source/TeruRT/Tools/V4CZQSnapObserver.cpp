@@ -104,32 +104,25 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
     std::ranges::stable_sort(
         hits, {}, [&](const e3_HITTESTITEM& hit) { return PixelsBetween(hit.point, cursor); });
 
-    const auto infer = [&](const e3_HITTESTITEM& hit, bool freePoint) {
-        const float reach =
-            measure::screen_to_model_distance(float(mTolerance3D), hit.point, mScene);
-        return V4CSnap::InferenceTest(&ray, reach, &hit, hit.node, this, freePoint);
-    };
-    const e3_HITTESTITEM* surface = nullptr;
     std::unique_ptr<V4CSnap> found;
-    long nearest = LONG_MAX;
+    long nearest = LONG_MAX; // a free point gives way to any edge
     for (const e3_HITTESTITEM& hit : hits) {
-        if (PixelsBetween(hit.point, cursor) >= nearest || (surface && freePointsOnly))
-            break; // no edge of this part is nearer than the part
+        if (found && (freePointsOnly || PixelsBetween(hit.point, cursor) >= nearest))
+            break; // no edge of a part is nearer than the part
         if (!IsMeasurable(*hit.node) || IsHidden(hit.point))
             continue;
-        if (!surface)
-            surface = &hit;
-        std::unique_ptr<V4CSnap> snap = infer(hit, freePointsOnly);
-        if (!snap->mGeometry)
-            continue;
-        const POINT3D place = NearestPlace(*snap->mGeometry, ray);
-        const long pixels = PixelsBetween(place, cursor);
-        if (pixels < nearest && !IsHidden(place)) {
+        const float tolerance =
+            measure::screen_to_model_distance(float(mTolerance3D), hit.point, mScene);
+        std::unique_ptr<V4CSnap> snap =
+            V4CSnap::InferenceTest(&ray, tolerance, &hit, hit.node, this, freePointsOnly);
+        const long pixels =
+            snap->mGeometry ? PixelsBetween(NearestPlace(*snap->mGeometry, ray), cursor) : LONG_MAX;
+        if (!found || pixels < nearest) {
             nearest = pixels;
             found = std::move(snap);
         }
     }
-    return found || !surface ? std::move(found) : infer(*surface, true);
+    return found;
 }
 
 // From near to far.
@@ -167,7 +160,6 @@ long V4CZQSnapObserver::PixelsBetween(POINT3D place, const POINT2D& cursor) cons
     return std::lround(std::hypot(place.x - cursor.x, place.y - cursor.y));
 }
 
-// Whether a place of the model is cut away, or another surface is seen there.
 bool V4CZQSnapObserver::IsHidden(const POINT3D& place) const
 {
     constexpr double SAMEDEPTH = 1e-4;

@@ -23,6 +23,7 @@ public:
     void SetActive(bool active) override;
     void SetMarkupSelectEnable(bool enable) override { mMarkupSelectEnabled = enable; }
     e3_NODE* GetHitNode() const override { return mActive ? mHitNode.get() : nullptr; }
+    bool IsHidden(const POINT3D& place) const override;
 
 private:
     std::unique_ptr<V4CSnap> FindSnap(long x, long y, bool freePointsOnly);
@@ -30,7 +31,6 @@ private:
     std::vector<e3_HITTESTITEM> HitTest(const POINT2D& place, int tolerance, RAY3D& ray) const;
     bool IsAcceptable(const e3_HITTESTITEM& hit) const;
     long PixelsBetween(POINT3D place, const POINT2D& cursor) const;
-    bool IsHidden(const POINT3D& place) const;
     void UpdatePreferences();
     void ClearHint();
 
