@@ -159,6 +159,7 @@ long V4CTeruInstance::SetNodeChangeHandler(V4CNodeChangeHandler handler, void* c
 
 void* V4CTeruInstance::GetSelectedNode(long x, long y)
 {
+    LimitPlaces({&x, &y});
     return InView(NONE, [&](auto& view) { return view.GetSelectedNode(x, y); });
 }
 

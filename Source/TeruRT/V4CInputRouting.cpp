@@ -15,6 +15,7 @@ static void ShowOverlays(V4CZQRenderContext& view)
 
 void V4CTeruInstance::MouseEvent(long x, long y, unsigned long flags)
 {
+    LimitPlaces({&x, &y});
     Serve([&] {
         if (!renderContext)
             return;

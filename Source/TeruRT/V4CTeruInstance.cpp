@@ -136,6 +136,7 @@ bool V4CTeruInstance::SetViewport(GtkWidget* widget, long x, long y, unsigned lo
                                   long clipX, long clipY, unsigned long clipWidth,
                                   unsigned long clipHeight)
 {
+    LimitPlaces({&x, &y, &clipX, &clipY});
     return Serve(false, [&] {
         const int mine = ++viewportsSet;
         if (application) {
@@ -157,6 +158,13 @@ bool V4CTeruInstance::SetViewport(GtkWidget* widget, long x, long y, unsigned lo
         GetWqScene(); // sets the scene's defaults, before the host sets anything itself
         return true;
     });
+}
+
+void V4CTeruInstance::LimitPlaces(std::initializer_list<long*> places)
+{
+    constexpr long FARTHEST = 32767;
+    for (long* const place : places)
+        *place = std::clamp(*place, -FARTHEST, FARTHEST);
 }
 
 // --- What others ask of the instance

@@ -22,6 +22,7 @@
 #include "V4CString.h"
 #include "Values/QxVariant.h"
 
+#include <initializer_list>
 #include <memory>
 #include <vector>
 
@@ -355,6 +356,9 @@ private:
         return Serve(missing,
                      [&]() -> Answer { return scriptEngine ? body(*scriptEngine) : missing; });
     }
+
+    // Pixels, as far as the window system has any: it ends the host where their sums overflow.
+    static void LimitPlaces(std::initializer_list<long*> places);
 
     void ShutDown();
     void MoveAnimation(double delta); // seconds

@@ -44,6 +44,19 @@ TEST_F(View, IsContentWithItsPlace)
     gtk_widget_destroy(window);
 }
 
+// A sum of places that overflows would end the host.
+TEST_F(View, MayLieFarAway)
+{
+    GtkWidget* const content = gtk_layout_new(nullptr, nullptr);
+    GtkWidget* const window = NewWindow(content);
+    for (const long place : {long(INT_MAX), LONG_MIN, 0l}) {
+        EXPECT_TRUE((*host)->SetViewport(content, place, 0, 200, 150, 1, 1, 0, 0, 0, 0));
+        Settle();
+        (*host)->MouseEvent(~place, place, V4E_MOUSE_MOVE);
+    }
+    gtk_widget_destroy(window);
+}
+
 TEST_F(View, ShowsTheModelWhereNobodyChoosesARenderMode)
 {
     AddCube();
