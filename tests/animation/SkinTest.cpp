@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
 
 #include "ErrorLog.h"
@@ -325,9 +326,11 @@ TEST_F(Skin, LightsABentLimbAsItIsNow)
 TEST_F(Skin, TurnsStoredNormalsWithTheirPoints)
 {
     const e3_PTR<TOBJ3D> triangle = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
-    triangle->CreateNPoints(1, false);
+    triangle->CreateNPoints(3, false);
     triangle->CreateNFaces(true, false);
-    triangle->normalpoints[0] = {0, 0.6f, 0.8f};
+    const POINT3D up(0, 0, 1), slanted(0, 0.6f, 0.8f);
+    std::ranges::copy(std::array{up, slanted, slanted}, triangle->normalpoints);
+    std::ranges::copy(std::array{1, 1, 0}, triangle->normalfaces[0]);
     skin->SetSource(0, triangle);
     e3_NODE *const still = AddBone(), *const turning = AddBone();
     for (uint32_t i = 0; i < 3; ++i)
@@ -341,10 +344,10 @@ TEST_F(Skin, TurnsStoredNormalsWithTheirPoints)
                               nullptr, nullptr, nullptr);
     for (uint32_t i = 0; i < 3; ++i) {
         const POINT3D normal = *mesh->rverts[mesh->tris[0].rv[i]].normal;
-        const POINT3D expected = i == 0 ? POINT3D(0, -0.8f, 0.6f) : POINT3D(0, 0.6f, 0.8f);
+        const POINT3D expected = i == 0 ? POINT3D(0, -0.8f, 0.6f) : i == 1 ? slanted : up;
         EXPECT_LT((normal - expected).Length(), 1e-5) << i;
     }
-    EXPECT_EQ(triangle->normalcount, 1u) << "the source keeps its own";
+    EXPECT_EQ(triangle->normalpoints[0], up) << "the source keeps its own";
 }
 
 // --- Weights in colours

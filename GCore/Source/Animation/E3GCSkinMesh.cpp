@@ -100,7 +100,9 @@ bool e3_SKIN::SplitNormals()
         normals.push_back({corners[corner].first, mesh.normalpoints[corners[corner].second]});
     const uint32_t* number = own.numbers.data();
     forEachCorner([&](uint32_t, uint32_t& normal) { normal = *number++; });
-    if (!mesh.CreateNPoints(uint32_t(normals.size()), false))
+    // When there are as many as before, they are still those of the source.
+    if (!mesh.CreateNPoints(uint32_t(normals.size()), false) ||
+        !mesh.UnShareItem(e3_ITEM_NORMALPOINTS, TOBJ3D::COPY))
         return false;
     std::ranges::transform(normals, mesh.normalpoints, &NORMAL::atRest);
     mesh.meshopts |= e3_MESHOPT_TURNSNORMALS;
