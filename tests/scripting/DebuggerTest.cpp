@@ -134,6 +134,7 @@ TEST_F(Debugging, ListsAnObjectsOwnValueInPlaceOfTheInheritedOne)
     ASSERT_TRUE(properties.find("x", false) && properties.find("y", false));
     EXPECT_EQ(properties.find("x", false)->getInteger(), 1);
     EXPECT_EQ(properties.find("y", false)->getInteger(), 3);
+    properties.forEach(THashTable<Variant>::destroy, 0);
 }
 
 TEST_F(Debugging, PrintsTracesAndStacks)

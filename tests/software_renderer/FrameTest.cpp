@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <functional>
 #include <limits>
+#include <new>
 #include <numbers>
 #include <span>
 
@@ -30,11 +31,14 @@ constexpr uint32_t RED = 0x0000FF, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
 
 } // namespace
 
+void* operator new(size_t size, const std::nothrow_t&) noexcept
+{
+    return --blocksLeft ? std::malloc(size) : nullptr;
+}
 void* operator new(size_t size)
 {
-    if (--blocksLeft)
-        if (void* const block = std::malloc(size))
-            return block;
+    if (void* const block = operator new(size, std::nothrow))
+        return block;
     throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
