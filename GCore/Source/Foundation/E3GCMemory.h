@@ -114,8 +114,8 @@ public:
     virtual int GetSize(void* block); // not known: -1
 };
 
-// Marks what only one thread at a time may do. Workers leave all that to the host's thread, so these
-// do nothing here.
+// Marks what only one thread at a time may do. Workers leave all that to the host's thread, so
+// these do nothing here.
 class CCritSec
 {
 public:

@@ -152,7 +152,7 @@ enum DRIVER_DATA : uint32_t {
     DRIVER_DATA_BACKCOLORS = 8, // whether back sides have colours of their own
 };
 
-const char* DRIVER_Error(const char* text);              // passes a message on, answers the text
+const char* DRIVER_Error(const char* text); // passes a message on, answers the text
 uint32_t DRIVER_GetData(TSCENE3D* scene, uint32_t item);
 
 class DRIVER3D : public e3_DRIVER

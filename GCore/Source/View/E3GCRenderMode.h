@@ -1,5 +1,5 @@
-// The render modes: what each shows, what scripts call it, and which settings belong to it. A new one
-// is a number here, a row in the .cpp, and what a mesh does for it in Mesh/E3GCMeshRender.cpp.
+// The render modes: what each shows, what scripts call it, and which settings belong to it. A new
+// one is a number here, a row in the .cpp, and what a mesh does for it in Mesh/E3GCMeshRender.cpp.
 #pragma once
 
 #include "E3Types.h"
@@ -33,20 +33,20 @@ enum RENDER_MODE : uint32_t {
 };
 
 enum RENDER_SHOWS : uint32_t {
-    RENDER_SHOWS_BOX = 0x1, // edges and faces of the bounding box
-    RENDER_SHOWS_BOXFACES = 0x2,
+    RENDER_SHOWS_BOX = 0x1,      // edges of the bounding box
+    RENDER_SHOWS_BOXFACES = 0x2, // its faces
     RENDER_SHOWS_POINTS = 0x4,
     RENDER_SHOWS_EDGES = 0x8,
     RENDER_SHOWS_FACES = 0x10,
-    RENDER_SHOWS_CREASES = 0x20, // edges that bend by more than the outline's angle
-    RENDER_SHOWS_OUTLINE = 0x40, // edges at which the surface turns away
-    RENDER_SHOWS_SHADED = 0x80,  // points or edges in the light
+    RENDER_SHOWS_CREASES = 0x20,  // edges that bend by more than the outline's angle
+    RENDER_SHOWS_OUTLINE = 0x40,  // edges at which the surface turns away
+    RENDER_SHOWS_SHADED = 0x80,   // points or edges in the light
     RENDER_SHOWS_THROUGH = 0x100, // faces, or those of the box, are translucent
 };
 
 struct RENDER_MODEINFO {
-    const char* name; // for scripts
-    uint32_t shows;   // RENDER_SHOWS. A click hits the same, but no edges where there are faces
+    const char* name;    // for scripts
+    uint32_t shows;      // RENDER_SHOWS. A click hits the same, but no edges where there are faces
     int firstColor = -1; // SCENE_COLOR; -1: none
     int secondColor = -1;
 };
