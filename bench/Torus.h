@@ -1,9 +1,9 @@
 #pragma once
 
+#include "GCore.h"
+
 #include <cmath>
 #include <numbers>
-
-#include "GCore.h"
 
 // A torus of quads, side by side.
 inline e3_PTR<TOBJ3D> MakeTorus(TSCENE3D* scene, uint32_t side)

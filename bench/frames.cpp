@@ -1,12 +1,11 @@
 // Frames of the renderer, from the scene to pixels in memory, with a camera that moves: a million
 // small triangles, and 20,000 large ones that lie in some 146 layers.
-#include <benchmark/benchmark.h>
-
-#include <cmath>
-
 #include "common/Random15.h"
 #include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
+
+#include <benchmark/benchmark.h>
+#include <cmath>
 
 namespace
 {

@@ -1,7 +1,7 @@
 // The scene tree at sizes of real models: each case at two sizes, so that growth shows.
-#include <benchmark/benchmark.h>
-
 #include "GCore.h"
+
+#include <benchmark/benchmark.h>
 
 namespace
 {

@@ -1,11 +1,10 @@
 // Names of a script class with 60 members: through a live object, and in a hash table for
 // comparison.
-#include <benchmark/benchmark.h>
+#include "corelib/QxCore.h"
 
+#include <benchmark/benchmark.h>
 #include <string>
 #include <vector>
-
-#include "corelib/QxCore.h"
 
 using namespace QxCore;
 

@@ -1,11 +1,10 @@
 // Transforming many points: in single precision, as meshes and lenses do for each frame, and in
 // double precision.
-#include <benchmark/benchmark.h>
-
-#include <vector>
-
 #include "common/Random15.h"
 #include "GCore.h"
+
+#include <benchmark/benchmark.h>
+#include <vector>
 
 namespace
 {

@@ -3,19 +3,17 @@
 //
 // Assimp takes meshes only from loaders, so there is one here. In its meshes every corner has a
 // vertex of its own.
-#include <benchmark/benchmark.h>
+#include "common/Random15.h"
+#include "tests/fixtures/RunningEngine.h"
 
 #include <assimp/BaseImporter.h>
 #include <assimp/Importer.hpp>
 #include <assimp/importerdesc.h>
 #include <assimp/postprocess.h>
 #include <assimp/scene.h>
-
+#include <benchmark/benchmark.h>
 #include <cmath>
 #include <functional>
-
-#include "common/Random15.h"
-#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {

@@ -1,19 +1,17 @@
 // A million triangles from a file into a scene, ready to be drawn; beside it Assimp, which reads
 // the file in our own process, alone and with its joining of points.
-#include <benchmark/benchmark.h>
+#include "tests/fixtures/RunningEngine.h"
 
 #include <assimp/Exporter.hpp>
 #include <assimp/Importer.hpp>
 #include <assimp/postprocess.h>
 #include <assimp/scene.h>
-
+#include <benchmark/benchmark.h>
 #include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <string>
 #include <unistd.h>
-
-#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {

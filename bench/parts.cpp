@@ -1,15 +1,14 @@
 // Scenes of many parts, with 10 triangles each. Frames show the engine's share: a driver that
 // transforms the geometry by itself takes the calls and draws nothing. The argument is the number
 // of parts.
-#include <benchmark/benchmark.h>
-
-#include <cmath>
-
 #include "common/Random15.h"
 #include "Scene/E3GCPartList.h"
 #include "tests/fixtures/MakeMesh.h"
 #include "tests/fixtures/RunningEngine.h"
 #include "tests/fixtures/TestDriver.h"
+
+#include <benchmark/benchmark.h>
+#include <cmath>
 
 namespace
 {

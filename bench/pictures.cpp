@@ -1,14 +1,13 @@
 // Textures of 8,192 x 8,192 pixels: loading from a file, with the memory that the whole process
 // needs at most (it should stay below 450 MB), conversion, and rescaling to what old drivers take.
-#include <benchmark/benchmark.h>
+#include "tests/fixtures/RunningEngine.h"
 
+#include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string>
 #include <unistd.h>
-
-#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {

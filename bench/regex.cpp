@@ -1,8 +1,8 @@
 // Searches through a whole text. The time grows in step with the text, whatever stands in it: the
 // second kind of text begins with one very long word.
-#include <benchmark/benchmark.h>
-
 #include "corelib/QxCore.h"
+
+#include <benchmark/benchmark.h>
 
 using namespace QxCore;
 

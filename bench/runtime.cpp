@@ -1,13 +1,12 @@
 // What a host feels of the runtime. It needs a display: xvfb-run build/release/bin/bench_runtime
-#include <benchmark/benchmark.h>
-
-#include <cstdlib>
-#include <gtk/gtk.h>
-
 #include "Rendering/V4CZQRenderContext.h"
 #include "tests/fixtures/TempFolder.h"
 #include "Torus.h"
 #include "V4CTeruInstance.h"
+
+#include <benchmark/benchmark.h>
+#include <cstdlib>
+#include <gtk/gtk.h>
 
 namespace
 {

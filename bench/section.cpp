@@ -1,10 +1,10 @@
 // A clip plane and a drop shadow that follow the hand: each step of the plane makes the outline
 // anew, each change of the model the shadow too.
-#include <benchmark/benchmark.h>
-
 #include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
 #include "View/E3GCShadow.h"
+
+#include <benchmark/benchmark.h>
 
 namespace
 {

@@ -1,11 +1,10 @@
 // A frame of a character that moves: bones deform its mesh, which may be the cage of a smooth one,
 // and the normals follow. The second argument is the number of cores, 0 for all.
-#include <benchmark/benchmark.h>
-
-#include <cmath>
-
 #include "tests/fixtures/RunningEngine.h"
 #include "Torus.h"
+
+#include <benchmark/benchmark.h>
+#include <cmath>
 
 namespace
 {

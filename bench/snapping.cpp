@@ -1,11 +1,11 @@
 // What a mouse move of the measure tool costs: the hit, and the edge or circle there. The argument
 // is the number of triangles. First is the move that finds a mesh for the first time.
-#include <benchmark/benchmark.h>
-
 #include "common/Random15.h"
 #include "tests/fixtures/RunningEngine.h"
 #include "Tools/V4CSnapObserver.h"
 #include "Torus.h"
+
+#include <benchmark/benchmark.h>
 
 namespace
 {

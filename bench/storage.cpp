@@ -1,10 +1,9 @@
 // A smooth mesh with normals, texture points and materials, written to a file and read back.
-#include <benchmark/benchmark.h>
+#include "tests/fixtures/RunningEngine.h"
 
+#include <benchmark/benchmark.h>
 #include <cmath>
 #include <cstdio>
-
-#include "tests/fixtures/RunningEngine.h"
 
 namespace
 {

@@ -1,13 +1,12 @@
 // Arrays of floats through a memory stream in both stored byte orders, beside a plain copy of the
 // same bytes. The stream should reach at least half the speed of the copy. One of the orders is
 // always the processor's own; the other reverses every element.
-#include <benchmark/benchmark.h>
+#include "GCore.h"
 
+#include <benchmark/benchmark.h>
 #include <cstring>
 #include <numeric>
 #include <vector>
-
-#include "GCore.h"
 
 namespace
 {

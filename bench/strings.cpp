@@ -1,10 +1,9 @@
 // Texts of the core library beside std::u16string. Expected: appending, finding and comparing take
 // at most twice its time, and copies cost next to nothing.
-#include <benchmark/benchmark.h>
-
-#include <string>
-
 #include "corelib/QxCore.h"
+
+#include <benchmark/benchmark.h>
+#include <string>
 
 namespace
 {

@@ -1,15 +1,14 @@
 // Three levels of subdivision of a cage whose points move, and beside it OpenSubdiv: level by
 // level, and with stencils, which lead from the cage to the last level at once. The second argument
 // is the number of cores, 0 for all; OpenSubdiv uses one here.
-#include <benchmark/benchmark.h>
+#include "tests/fixtures/RunningEngine.h"
+#include "Torus.h"
 
+#include <benchmark/benchmark.h>
 #include <opensubdiv/far/primvarRefiner.h>
 #include <opensubdiv/far/stencilTableFactory.h>
 #include <opensubdiv/far/topologyDescriptor.h>
 #include <opensubdiv/osd/cpuEvaluator.h>
-
-#include "tests/fixtures/RunningEngine.h"
-#include "Torus.h"
 
 using namespace OpenSubdiv;
 

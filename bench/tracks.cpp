@@ -1,9 +1,8 @@
 // Nodes that play: each has tracks of a thousand keys for its position, rotation and scale. The
 // arguments are the number of nodes and the form of the rotations (ROTATIONKEY).
-#include <benchmark/benchmark.h>
-
 #include "GCore.h"
 
+#include <benchmark/benchmark.h>
 #include <cmath>
 
 namespace

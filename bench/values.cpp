@@ -1,12 +1,11 @@
 // Values and the tables that hold them. Expected: copying scalars and texts allocates nothing, and
 // a look-up takes the same time in a table of 10 names and of 100,000, wherever the names differ.
-#include <benchmark/benchmark.h>
+#include "corelib/QxCore.h"
 
 #include <algorithm>
+#include <benchmark/benchmark.h>
 #include <random>
 #include <vector>
-
-#include "corelib/QxCore.h"
 
 using namespace QxCore;
 

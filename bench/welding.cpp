@@ -1,12 +1,11 @@
 // Welding of equal points: each point is added twice, as it happens where two faces share a corner.
 // Whole numbers have few bits set, which a poor hash would pay for.
-#include <benchmark/benchmark.h>
-
-#include <cmath>
-#include <vector>
-
 #include "common/Random15.h"
 #include "GCore.h"
+
+#include <benchmark/benchmark.h>
+#include <cmath>
+#include <vector>
 
 namespace
 {

@@ -1,7 +1,5 @@
 // Calls of functions and methods, and `new`. Arguments are evaluated straight into the variables of
 // the function that is called.
-#include <algorithm>
-
 #include "scripting/DataPool.h"
 #include "scripting/Members.h"
 #include "scripting/Operations.h"
@@ -9,6 +7,8 @@
 #include "scripting/ScriptFunction.h"
 #include "scripting/Statements.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

@@ -1,9 +1,9 @@
 #include "scripting/CodeGen.h"
 
-#include <utility>
-
 #include "scripting/DataPool.h"
 #include "scripting/WQContext.h"
+
+#include <utility>
 
 namespace QxScript
 {

@@ -2,11 +2,11 @@
 // name of the running function lies, which loops only count, which functions a block begins with.
 #pragma once
 
-#include <memory>
-
 #include "scripting/Node.h"
 #include "scripting/Operations.h"
 #include "scripting/Statements.h"
+
+#include <memory>
 
 namespace QxScript
 {

@@ -2,9 +2,9 @@
 // deletes them.
 #pragma once
 
-#include <memory>
-
 #include "scripting/Statements.h"
+
+#include <memory>
 
 namespace QxScript
 {

@@ -1,10 +1,10 @@
 #include "scripting/DataPool.h"
 
-#include <cstring>
-
 #include "Base/QxLock.h"
 #include "Text/QxUnicode.h"
 #include "Values/QxVariant.h"
+
+#include <cstring>
 
 namespace QxScript
 {

@@ -6,12 +6,12 @@
 // makes one; add("x") makes an entry.
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
 #include "Base/QxRoot.h"
 #include "scripting/SymbolID.h"
 #include "Text/QxString.h"
+
+#include <cstdint>
+#include <vector>
 
 namespace QxCore
 {

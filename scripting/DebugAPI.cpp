@@ -1,12 +1,12 @@
 // What a host's debugger sees of an engine, and the commands that it gives.
-#include <memory>
-#include <unordered_set>
-
 #include "scripting/DataPool.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Reflection.h"
 #include "scripting/Runner.h"
 #include "scripting/ScriptFunction.h"
+
+#include <memory>
+#include <unordered_set>
 
 using namespace QxCore;
 

@@ -1,11 +1,11 @@
 #include "scripting/Dispatcher.h"
 
-#include <algorithm>
-
 #include "scripting/DataPool.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

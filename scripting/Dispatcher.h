@@ -9,14 +9,14 @@
 // A handler never throws for a script's mistake: it records an error on the engine and returns.
 #pragma once
 
-#include <memory>
-#include <unordered_map>
-#include <vector>
-
 #include "Base/QxLockable.h"
 #include "Live/QxLiveTypes.h"
 #include "scripting/WQVariant.h"
 #include "Values/QxArray.h"
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
 
 namespace QxCore
 {

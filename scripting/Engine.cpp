@@ -1,9 +1,6 @@
 // What every engine has: its place among the engines of the thread, and the one pending error.
 #include "scripting/Engine.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "Base/QxAtomic.h"
 #include "Base/QxContext.h"
 #include "Base/QxErrorCode.h"
@@ -13,6 +10,9 @@
 #include "scripting/DataPool.h"
 #include "scripting/WQContext.h"
 #include "Text/QxLocalizer.h"
+
+#include <algorithm>
+#include <utility>
 
 using namespace QxCore;
 

@@ -1,13 +1,13 @@
 // Errors on their way to the frame, the host and the debugger, and the interfaces for a host's
 // tools.
-#include <exception>
-
 #include "common/Meanwhile.h"
 #include "scripting/DataPool.h"
 #include "scripting/EngineGuard.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Runner.h"
 #include "scripting/ScriptFunction.h"
+
+#include <exception>
 
 using namespace QxCore;
 

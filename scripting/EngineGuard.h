@@ -2,11 +2,11 @@
 // asks for the want of memory.
 #pragma once
 
-#include <new>
-
 #include "Base/QxAllocator.h"
 #include "Base/QxErrorCode.h"
 #include "scripting/RealEngine.h"
+
+#include <new>
 
 namespace QxScript
 {

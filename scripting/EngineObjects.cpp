@@ -1,7 +1,4 @@
 // Making script objects, finding those that values name, and collecting the others.
-#include <algorithm>
-#include <tuple>
-
 #include "Base/QxError.h"
 #include "Files/QxFileSpec.h"
 #include "Files/QxFileWrapper.h"
@@ -11,6 +8,9 @@
 #include "scripting/EngineGuard.h"
 #include "scripting/Runner.h"
 #include "Values/QxPoint.h"
+
+#include <algorithm>
+#include <tuple>
 
 using namespace QxCore;
 

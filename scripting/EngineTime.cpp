@@ -1,13 +1,13 @@
 // Time-outs, and tasks that run when the host polls.
-#include <chrono>
-#include <cmath>
-
 #include "Base/QxTime.h"
 #include "common/Saturate.h"
 #include "Live/QxLiveObject.h"
 #include "scripting/EngineGuard.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Runner.h"
+
+#include <chrono>
+#include <cmath>
 
 using namespace QxCore;
 

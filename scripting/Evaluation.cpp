@@ -1,9 +1,9 @@
 #include "scripting/Evaluation.h"
 
-#include <cmath>
-
 #include "scripting/DataPool.h"
 #include "scripting/ScriptFunction.h"
+
+#include <cmath>
 
 using namespace QxCore;
 

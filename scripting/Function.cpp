@@ -1,11 +1,11 @@
 #include "scripting/Function.h"
 
-#include <algorithm>
-
 #include "Live/QxLiveObject.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

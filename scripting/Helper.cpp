@@ -1,8 +1,5 @@
 #include "scripting/Helper.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "Base/QxOSSpecific.h"
 #include "Base/QxThread.h"
 #include "Files/QxFile.h"
@@ -12,6 +9,9 @@
 #include "scripting/Runner.h"
 #include "Text/QxLocalizer.h"
 #include "Values/QxPoint.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 using namespace QxCore;
 

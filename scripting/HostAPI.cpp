@@ -1,9 +1,6 @@
 // The interfaces for an editor and for the runtime, and what the platform can say of itself.
 #include "scripting/HostAPI.h"
 
-#include <cstdlib>
-#include <sys/utsname.h>
-
 #include "Base/QxOSSpecific.h"
 #include "Live/QxLiveObject.h"
 #include "Live/QxLivePropertyManager.h"
@@ -13,6 +10,9 @@
 #include "scripting/Scanner.h"
 #include "scripting/ScopeInfo.h"
 #include "scripting/WQContext.h"
+
+#include <cstdlib>
+#include <sys/utsname.h>
 
 using namespace QxCore;
 

@@ -3,12 +3,12 @@
 // ('live').
 #pragma once
 
-#include <memory>
-
 #include "Base/QxRoot.h"
 #include "Live/QxLiveComponent.h"
 #include "scripting/Engine.h"
 #include "scripting/WQVariant.h"
+
+#include <memory>
 
 namespace QxCore
 {

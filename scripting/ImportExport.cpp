@@ -1,10 +1,10 @@
 // Import and export declarations, by which the engines of a thread share global names.
-#include <algorithm>
-
 #include "scripting/classes/Imports.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Statements.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

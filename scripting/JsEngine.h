@@ -1,10 +1,10 @@
 // The engine that hosts get: a RealEngine with the compiler and the built-in classes.
 #pragma once
 
-#include <memory>
-
 #include "scripting/classes/RegExp.h"
 #include "scripting/RealEngine.h"
+
+#include <memory>
 
 namespace QxScript
 {

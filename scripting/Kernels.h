@@ -2,10 +2,10 @@
 // goes to binary().
 #pragma once
 
-#include <cmath>
-
 #include "scripting/SymbolID.h"
 #include "scripting/Value.h"
+
+#include <cmath>
 
 namespace QxScript
 {

@@ -1,6 +1,4 @@
 // Array, object and regular-expression literals, and functions as values.
-#include <optional>
-
 #include "Live/QxLiveObject.h"
 #include "RegExp/QxRegExp.h"
 #include "scripting/DataPool.h"
@@ -8,6 +6,8 @@
 #include "scripting/Operations.h"
 #include "scripting/ScriptFunction.h"
 #include "scripting/Statements.h"
+
+#include <optional>
 
 using namespace QxCore;
 

@@ -1,12 +1,12 @@
 // Branches, loops and the jumps out of them.
-#include <limits>
-
 #include "scripting/DataPool.h"
 #include "scripting/Evaluation.h"
 #include "scripting/Kernels.h"
 #include "scripting/Names.h"
 #include "scripting/Operands.h"
 #include "scripting/Statements.h"
+
+#include <limits>
 
 using namespace QxCore;
 

@@ -1,9 +1,9 @@
 #include "scripting/Node.h"
 
+#include "scripting/DataPool.h"
+
 #include <algorithm>
 #include <cmath>
-
-#include "scripting/DataPool.h"
 
 namespace QxScript
 {

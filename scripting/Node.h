@@ -29,11 +29,11 @@
 // Parts that are missing are EmptyNodes.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "scripting/ScanInfo.h"
 #include "scripting/ScopeInfo.h"
+
+#include <memory>
+#include <vector>
 
 namespace QxScript
 {

@@ -1,15 +1,15 @@
 // Making and identifying objects, and the plain store of their properties.
 #include "scripting/Object.h"
 
-#include <algorithm>
-#include <cstddef>
-#include <cstring>
-
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
 #include "scripting/ObjectPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 using namespace QxCore;
 

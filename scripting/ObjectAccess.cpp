@@ -1,11 +1,11 @@
 // How scripts find, read, write and delete properties.
-#include <algorithm>
-
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
 #include "scripting/Function.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

@@ -1,7 +1,4 @@
 // What a script object is worth as a primitive, as a list of names, and as a function.
-#include <algorithm>
-#include <unordered_set>
-
 #include "common/Meanwhile.h"
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
@@ -10,6 +7,9 @@
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
+#include <unordered_set>
 
 using namespace QxCore;
 

@@ -1,12 +1,12 @@
 // How objects end: with their last reference, by a collection, or with their engine. Nothing here
 // recurses, however long the chain of objects that hold each other, and a collection needs no
 // memory.
-#include <unordered_set>
-
 #include "Live/QxLiveObject.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Workspace.h"
+
+#include <unordered_set>
 
 using namespace QxCore;
 

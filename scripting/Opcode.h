@@ -2,11 +2,11 @@
 // operands and answers their value.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "Base/QxRoot.h"
 #include "scripting/Runner.h"
+
+#include <memory>
+#include <vector>
 
 namespace QxScript
 {

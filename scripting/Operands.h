@@ -3,9 +3,9 @@
 // of the operations, chosen when these are made (withOperand, withTarget).
 #pragma once
 
-#include <utility>
-
 #include "scripting/Opcode.h"
+
+#include <utility>
 
 namespace QxScript
 {

@@ -1,12 +1,12 @@
 #include "scripting/Parser.h"
 
-#include <optional>
-#include <ranges>
-#include <utility>
-
 #include "Base/QxErrorCode.h"
 #include "scripting/DataPool.h"
 #include "scripting/WQContext.h"
+
+#include <optional>
+#include <ranges>
+#include <utility>
 
 namespace QxScript
 {

@@ -7,11 +7,11 @@
 // first error every rule returns at once.
 #pragma once
 
-#include <memory>
-
 #include "Base/QxErrorCode.h"
 #include "scripting/Node.h"
 #include "scripting/Scanner.h"
+
+#include <memory>
 
 namespace QxScript
 {

@@ -1,9 +1,6 @@
 // Making and ending an engine, and the global environment that its scripts find.
 #include "scripting/RealEngine.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "Base/QxContext.h"
 #include "Base/QxErrorCode.h"
 #include "Base/QxTime.h"
@@ -14,6 +11,9 @@
 #include "scripting/Helper.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Runner.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 using namespace QxCore;
 

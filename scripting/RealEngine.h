@@ -2,14 +2,14 @@
 // Hosts see only Engine. The final class, jsEngine, adds the compiler and the built-in classes.
 #pragma once
 
-#include <memory>
-#include <unordered_map>
-#include <vector>
-
 #include "scripting/Dispatcher.h"
 #include "scripting/Engine.h"
 #include "scripting/Object.h"
 #include "Values/QxArray.h"
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
 
 namespace QxScript
 {

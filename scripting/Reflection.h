@@ -2,10 +2,10 @@
 // objects, from the properties they have.
 #pragma once
 
-#include <memory>
-
 #include "Live/QxClassInfo.h"
 #include "scripting/Dispatcher.h"
+
+#include <memory>
 
 namespace QxScript
 {

@@ -1,13 +1,13 @@
 #include "scripting/Scanner.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "Base/QxError.h"
 #include "Base/QxErrorCode.h"
 #include "scripting/DataPool.h"
 #include "scripting/RealEngine.h"
 #include "Text/QxUnicode.h"
+
+#include <algorithm>
+#include <limits>
 
 namespace QxScript
 {

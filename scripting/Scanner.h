@@ -7,10 +7,10 @@
 // rest.
 #pragma once
 
-#include <vector>
-
 #include "scripting/ScanInfo.h"
 #include "Text/QxString.h"
+
+#include <vector>
 
 namespace QxCore
 {

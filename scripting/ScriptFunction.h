@@ -1,9 +1,9 @@
 // A function written in script: the operations of its body and the record that it was made in.
 #pragma once
 
-#include <vector>
-
 #include "scripting/Function.h"
+
+#include <vector>
 
 namespace QxScript
 {

@@ -1,11 +1,11 @@
 // Statements in general, blocks, and the code of functions.
 #include "scripting/Statements.h"
 
-#include <algorithm>
-
 #include "scripting/DataPool.h"
 #include "scripting/Evaluation.h"
 #include "scripting/ScriptFunction.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

@@ -1,12 +1,12 @@
 #include "scripting/Value.h"
 
-#include <memory>
-
 #include "Base/QxRefcountable.h"
 #include "common/LowBits.h"
 #include "scripting/Object.h"
 #include "scripting/SymbolID.h"
 #include "scripting/WQVariant.h"
+
+#include <memory>
 
 using namespace QxCore;
 

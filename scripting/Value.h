@@ -7,13 +7,13 @@
 // is the holder for temporaries.
 #pragma once
 
+#include "Live/QxStubObject.h"
+#include "Text/QxString.h"
+
 #include <cmath>
 #include <cstdint>
 #include <new>
 #include <utility>
-
-#include "Live/QxStubObject.h"
-#include "Text/QxString.h"
 
 namespace QxCore
 {

@@ -1,9 +1,9 @@
 #include "scripting/WQContext.h"
 
+#include "Base/QxContext.h"
+
 #include <algorithm>
 #include <pthread.h>
-
-#include "Base/QxContext.h"
 
 using namespace QxCore;
 

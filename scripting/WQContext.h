@@ -1,10 +1,10 @@
 // What the script library knows of a thread, and how far its scripts may go down the stack.
 #pragma once
 
-#include <cstdint>
-
 #include "Base/QxRoot.h"
 #include "Values/QxSimpleArray.h"
+
+#include <cstdint>
 
 namespace QxScript
 {

@@ -2,10 +2,10 @@
 // and a counted pointer.
 #pragma once
 
-#include <utility>
-
 #include "scripting/Value.h"
 #include "Values/QxVariant.h"
+
+#include <utility>
 
 namespace QxScript
 {

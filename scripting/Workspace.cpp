@@ -1,12 +1,12 @@
 #include "scripting/Workspace.h"
 
-#include <algorithm>
-
 #include "scripting/DataPool.h"
 #include "scripting/Runner.h"
 #include "scripting/ScopeInfo.h"
 #include "scripting/ScriptFunction.h"
 #include "scripting/Statements.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

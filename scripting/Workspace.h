@@ -6,9 +6,9 @@
 // The global object is one too, without slots.
 #pragma once
 
-#include <vector>
-
 #include "scripting/Object.h"
+
+#include <vector>
 
 namespace QxScript
 {

@@ -2,13 +2,13 @@
 // folder it also paints them there.
 //
 //     models [--pictures FOLDER] FILE...
+#include "GCore.h"
+
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <string>
 #include <string_view>
-
-#include "GCore.h"
 
 namespace
 {

@@ -2,9 +2,9 @@
 // reports as "FILE:LINE: MESSAGE". Scripts print with print(...).
 //
 // It also shows how to embed the script engine alone.
-#include <cstdio>
-
 #include "scripting/QxScript.h"
+
+#include <cstdio>
 
 using namespace QxCore;
 

@@ -2,9 +2,8 @@
 #include "Commands.h"
 #include "Viewer.h"
 
-#include <gdk/gdkkeysyms.h>
-
 #include <cstring>
+#include <gdk/gdkkeysyms.h>
 #include <vector>
 
 namespace

@@ -1,12 +1,10 @@
 // An instance of the runtime in a widget: size, frames, mouse and keys. This is what every host
 // needs.
+#include "Commands.h"
 #include "Viewer.h"
 
-#include "Commands.h"
-
-#include <gdk/gdkkeysyms.h>
-
 #include <cmath>
+#include <gdk/gdkkeysyms.h>
 #include <utility>
 
 V4CRuntimeInstance* model = nullptr;

@@ -3,9 +3,8 @@
 #pragma once
 #include "V4CRuntime.h"
 
-#include <gtk/gtk.h>
-
 #include <functional>
+#include <gtk/gtk.h>
 #include <string>
 
 // --- Window: menus, bars and panes

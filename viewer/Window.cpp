@@ -3,9 +3,8 @@
 #include "Icons.h"
 #include "Viewer.h"
 
-#include <gdk/gdkkeysyms.h>
-
 #include <cstring>
+#include <gdk/gdkkeysyms.h>
 #include <map>
 
 namespace

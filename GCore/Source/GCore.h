@@ -1,17 +1,6 @@
 // Everything of the scene engine, for its clients: the runtime, the modules and the tests.
 #pragma once
 
-#include "E3Types.h"
-
-#include "Math/E3GCAffine.h"
-#include "Math/E3GCAngleAxis.h"
-#include "Math/E3GCBox.h"
-#include "Math/E3GCEuler.h"
-#include "Math/E3GCMatrix3d.h"
-#include "Math/E3GCPoint.h"
-#include "Math/E3GCQuat.h"
-#include "Math/E3GCViewMatrix.h"
-
 #include "Animation/E3GCControl.h"
 #include "Animation/E3GCKFtm.h"
 #include "Animation/E3GCModifier.h"
@@ -22,7 +11,7 @@
 #include "Animation/E3GCSubd.h"
 #include "Animation/E3GCTrack.h"
 #include "Animation/E3GCTrackControl.h"
-
+#include "E3Types.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3CHost.h"
@@ -43,7 +32,6 @@
 #include "Foundation/E3GCString.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Foundation/E3GCXmlNode.h"
-
 #include "Graph/E3GCBone.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCGeneric.h"
@@ -59,12 +47,18 @@
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCShader.h"
 #include "Graph/E3GCTargetNode.h"
-
 #include "Images/E3GCLabelText.h"
 #include "Images/E3GCMarkup.h"
 #include "Images/E3GCPicture.h"
 #include "Images/E3GCSprite.h"
-
+#include "Math/E3GCAffine.h"
+#include "Math/E3GCAngleAxis.h"
+#include "Math/E3GCBox.h"
+#include "Math/E3GCEuler.h"
+#include "Math/E3GCMatrix3d.h"
+#include "Math/E3GCPoint.h"
+#include "Math/E3GCQuat.h"
+#include "Math/E3GCViewMatrix.h"
 #include "Mesh/E3GCConversion.h"
 #include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCCornerTable.h"
@@ -76,14 +70,12 @@
 #include "Mesh/E3GCRenderVertex.h"
 #include "Mesh/E3GCVBuffer.h"
 #include "Mesh/E3GCVertexColor.h"
-
 #include "Scene/E3GCExport.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
 #include "Scene/E3GCUndo.h"
 #include "Scene/E3GCZoom.h"
-
 #include "View/E3GCClip.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCHitTest.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Rendering/V4CReduceOptions.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQCrossOverStream.h"

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "V4CInstanceObject.h"
 #include "Values/QxVariant.h"
 

@@ -14,7 +14,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Math/E3GCPoint.h"
 #include "V4CConsole.h"
 #include "V4CHostCall.h"

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Live/QxLiveObject.h"
 #include "Live/QxLivePropertyManager.h"
 #include "V4CInstanceObject.h"

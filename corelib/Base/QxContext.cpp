@@ -1,17 +1,17 @@
 #include "Base/QxContext.h"
 
-#include <algorithm>
-#include <cstdint>
-#include <cstring>
-#include <pthread.h>
-#include <utility>
-
 #include "Base/QxInitTerm.h"
 #include "Base/QxLocalContext.h"
 #include "Files/QxFileOSSpecific.h"
 #include "Live/QxLiveTypes.h"
 #include "Text/QxEncoder.h"
 #include "Text/QxLocalizer.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <pthread.h>
+#include <utility>
 
 namespace QxCore
 {

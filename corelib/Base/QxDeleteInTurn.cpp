@@ -1,9 +1,9 @@
 #include "Base/QxDeleteInTurn.h"
 
+#include "Base/QxRoot.h"
+
 #include <new>
 #include <vector>
-
-#include "Base/QxRoot.h"
 
 namespace QxCore
 {

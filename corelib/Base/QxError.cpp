@@ -1,11 +1,5 @@
 #include "Base/QxError.h"
 
-#include <iterator>
-#include <memory>
-#include <new>
-#include <utility>
-#include <vector>
-
 #include "Base/QxAtomic.h"
 #include "Base/QxErrorCode.h"
 #include "Base/QxErrorTable.h"
@@ -13,6 +7,12 @@
 #include "Text/QxLocalizer.h"
 #include "Values/QxHashTable.h"
 #include "Values/QxSparseArray.h"
+
+#include <iterator>
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
 
 namespace QxCore
 {

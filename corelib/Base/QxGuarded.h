@@ -1,9 +1,9 @@
 // Turns exceptions into codes, for the operations that never let one out.
 #pragma once
 
-#include <new>
-
 #include "Base/QxErrorCode.h"
+
+#include <new>
 
 namespace QxCore
 {

@@ -1,15 +1,15 @@
 #include "Base/QxHeap.h"
 
+#include "Base/QxAllocator.h"
+#include "Base/QxInitTerm.h"
+#include "Base/QxLocalContext.h"
+#include "Base/QxLock.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <iterator>
 #include <limits>
-
-#include "Base/QxAllocator.h"
-#include "Base/QxInitTerm.h"
-#include "Base/QxLocalContext.h"
-#include "Base/QxLock.h"
 
 namespace QxCore
 {

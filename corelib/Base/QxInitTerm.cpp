@@ -1,10 +1,10 @@
 #include "Base/QxInitTerm.h"
 
-#include <ranges>
-
 #include "Base/QxContext.h"
 #include "Base/QxLock.h"
 #include "Files/QxFileOSSpecific.h"
+
+#include <ranges>
 
 namespace QxCore
 {

@@ -1,8 +1,8 @@
 #include "Base/QxLock.h"
 
-#include <utility>
-
 #include "Base/QxInitTerm.h"
+
+#include <utility>
 
 namespace QxCore
 {

@@ -2,10 +2,10 @@
 // table of locks, and what is done under a slot of that table takes the lock.
 #pragma once
 
-#include <mutex>
-
 #include "Base/QxAtomic.h"
 #include "Base/QxRoot.h"
+
+#include <mutex>
 
 namespace QxCore
 {

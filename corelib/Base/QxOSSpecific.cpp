@@ -1,13 +1,13 @@
 #include "Base/QxOSSpecific.h"
 
+#include "Base/QxInitTerm.h"
+#include "Base/QxLocalContext.h"
+#include "Base/QxTime.h"
+
 #include <cmath>
 #include <cstdlib>
 #include <sys/time.h>
 #include <time.h>
-
-#include "Base/QxInitTerm.h"
-#include "Base/QxLocalContext.h"
-#include "Base/QxTime.h"
 
 namespace QxCore
 {

@@ -1,13 +1,13 @@
 #include "Base/QxThread.h"
 
+#include "Base/QxErrorCode.h"
+#include "Base/QxInitTerm.h"
+
 #include <chrono>
 #include <new>
 #include <pthread.h>
 #include <system_error>
 #include <thread>
-
-#include "Base/QxErrorCode.h"
-#include "Base/QxInitTerm.h"
 
 namespace QxCore
 {

@@ -1,11 +1,11 @@
 // Threads and events.
 #pragma once
 
+#include "Base/QxHeap.h"
+
 #include <condition_variable>
 #include <mutex>
 #include <semaphore>
-
-#include "Base/QxHeap.h"
 
 namespace QxCore
 {

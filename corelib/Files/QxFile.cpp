@@ -1,15 +1,15 @@
 #include "Files/QxFile.h"
 
+#include "Base/QxErrorCode.h"
+#include "Files/QxFileOSSpecific.h"
+#include "Files/QxFileUtils.h"
+#include "Text/QxEncoder.h"
+
 #include <algorithm>
 #include <climits>
 #include <memory>
 #include <sys/stat.h>
 #include <vector>
-
-#include "Base/QxErrorCode.h"
-#include "Files/QxFileOSSpecific.h"
-#include "Files/QxFileUtils.h"
-#include "Text/QxEncoder.h"
 
 namespace QxCore
 {

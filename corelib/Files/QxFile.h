@@ -11,9 +11,9 @@
 //     }
 #pragma once
 
-#include <cstdio>
-
 #include "Files/QxFileSpec.h"
+
+#include <cstdio>
 
 namespace QxCore
 {

@@ -1,5 +1,11 @@
 #include "Files/QxFileOSSpecific.h"
 
+#include "Base/QxErrorCode.h"
+#include "Base/QxInitTerm.h"
+#include "Base/QxLocalContext.h"
+#include "Files/QxFile.h"
+#include "Text/QxEncoder.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -14,12 +20,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
-
-#include "Base/QxErrorCode.h"
-#include "Base/QxInitTerm.h"
-#include "Base/QxLocalContext.h"
-#include "Files/QxFile.h"
-#include "Text/QxEncoder.h"
 
 namespace QxCore
 {

@@ -3,11 +3,11 @@
 // of the error table.
 #pragma once
 
+#include "Files/QxFileSpec.h"
+
 #include <cstdio>
 #include <dirent.h>
 #include <string>
-
-#include "Files/QxFileSpec.h"
 
 namespace QxCore
 {

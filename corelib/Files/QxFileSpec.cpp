@@ -1,11 +1,11 @@
 #include "Files/QxFileSpec.h"
 
-#include <vector>
-
 #include "Base/QxErrorCode.h"
 #include "Base/QxLocalContext.h"
 #include "Base/QxLock.h"
 #include "Files/QxFileOSSpecific.h"
+
+#include <vector>
 
 namespace QxCore
 {

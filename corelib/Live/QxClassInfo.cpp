@@ -1,10 +1,10 @@
 #include "Live/QxClassInfo.h"
 
+#include "Text/QxUnicode.h"
+
 #include <iterator>
 #include <limits>
 #include <memory>
-
-#include "Text/QxUnicode.h"
 
 namespace QxCore
 {

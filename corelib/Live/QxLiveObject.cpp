@@ -2,14 +2,14 @@
 // QxLiveObjectAccess.cpp, making and copying objects in QxLiveObjectFactory.cpp.
 #include "Live/QxLiveObject.h"
 
-#include <memory>
-#include <utility>
-
 #include "Base/QxGuarded.h"
 #include "Live/QxLiveMessage.h"
 #include "Live/QxLiveObjectData.h"
 #include "Live/QxLiveObjectInfo.h"
 #include "Live/QxLivePropertyManager.h"
+
+#include <memory>
+#include <utility>
 
 namespace QxCore
 {

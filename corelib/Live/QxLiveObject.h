@@ -8,11 +8,11 @@
 // a code of the error table and record it when they are given an Error.
 #pragma once
 
-#include <memory>
-
 #include "Live/QxLiveBase.h"
 #include "Live/QxMessage.h"
 #include "Text/QxString.h"
+
+#include <memory>
 
 namespace QxCore
 {

@@ -1,6 +1,4 @@
 // Reading, writing, calling and listing the members of live objects.
-#include <unordered_set>
-
 #include "Base/QxError.h"
 #include "Base/QxGuarded.h"
 #include "Base/QxNesting.h"
@@ -9,6 +7,8 @@
 #include "Live/QxLiveObjectData.h"
 #include "Live/QxLivePropertyManager.h"
 #include "Values/QxArray.h"
+
+#include <unordered_set>
 
 namespace QxCore
 {

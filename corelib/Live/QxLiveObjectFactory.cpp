@@ -1,6 +1,4 @@
 // The registry of classes, and the making and copying of live objects.
-#include <memory>
-
 #include "Base/QxGuarded.h"
 #include "Base/QxInitTerm.h"
 #include "Live/QxLiveObject.h"
@@ -8,6 +6,8 @@
 #include "Values/QxArray.h"
 #include "Values/QxHashTable.h"
 #include "Values/QxSparseArray.h"
+
+#include <memory>
 
 namespace QxCore
 {

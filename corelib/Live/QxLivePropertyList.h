@@ -2,12 +2,12 @@
 // may be shared, then the property that was found last answers for it.
 #pragma once
 
-#include <memory>
-
 #include "common/ChangingList.h"
 #include "Live/QxLiveProperty.h"
 #include "Values/QxHashTable.h"
 #include "Values/QxSparseArray.h"
+
+#include <memory>
 
 namespace QxCore
 {

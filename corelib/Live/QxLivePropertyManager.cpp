@@ -1,14 +1,14 @@
 #include "Live/QxLivePropertyManager.h"
 
-#include <algorithm>
-#include <memory>
-#include <string>
-#include <vector>
-
 #include "Base/QxErrorCode.h"
 #include "Live/QxClassInfo.h"
 #include "Values/QxHashTable.h"
 #include "Values/QxSparseArray.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <vector>
 
 namespace QxCore
 {

@@ -1,12 +1,12 @@
 #include "Live/QxMessage.h"
 
-#include <algorithm>
-#include <list>
-#include <utility>
-
 #include "common/ChangingList.h"
 #include "Live/QxLiveMessage.h"
 #include "Live/QxLiveObject.h"
+
+#include <algorithm>
+#include <list>
+#include <utility>
 
 namespace QxCore
 {

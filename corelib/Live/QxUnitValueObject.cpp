@@ -1,15 +1,15 @@
 #include "Live/QxUnitValueObject.h"
 
-#include <cmath>
-#include <limits>
-#include <utility>
-
 #include "Base/QxErrorCode.h"
 #include "Base/QxInitTerm.h"
 #include "Values/QxArray.h"
 #include "Values/QxUnitConverter.h"
 #include "Values/QxUnitValue.h"
 #include "Values/QxVariant.h"
+
+#include <cmath>
+#include <limits>
+#include <utility>
 
 namespace QxCore
 {

@@ -1,9 +1,9 @@
 #include "RegExp/QxREAtom.h"
 
+#include "Text/QxUnicode.h"
+
 #include <algorithm>
 #include <utility>
-
-#include "Text/QxUnicode.h"
 
 namespace QxCore
 {

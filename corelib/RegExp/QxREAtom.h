@@ -9,14 +9,14 @@
 // A pattern can have more ways than anybody has time for, so whatever tries one counts a step.
 #pragma once
 
-#include <climits>
-#include <memory>
-#include <vector>
-
 #include "Base/QxLock.h"
 #include "Base/QxRefcountable.h"
 #include "RegExp/QxRegExp.h"
 #include "Text/QxString.h"
+
+#include <climits>
+#include <memory>
+#include <vector>
 
 namespace QxCore
 {

@@ -1,9 +1,9 @@
 // Compiles the pattern of a regular expression, by recursive descent.
 #pragma once
 
-#include <optional>
-
 #include "RegExp/QxREAtom.h"
+
+#include <optional>
 
 namespace QxCore
 {

@@ -1,10 +1,10 @@
 // Encodings in which every byte is a character.
-#include <algorithm>
-#include <array>
-
 #include "Base/QxErrorCode.h"
 #include "Text/QxBuiltinEncoders.h"
 #include "Text/QxEncoder.h"
+
+#include <algorithm>
+#include <array>
 
 namespace QxCore
 {

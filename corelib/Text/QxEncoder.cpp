@@ -1,9 +1,6 @@
 // The registry of encoders.
 #include "Text/QxEncoder.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "Base/QxContext.h"
 #include "Base/QxErrorCode.h"
 #include "Base/QxInitTerm.h"
@@ -12,6 +9,9 @@
 #include "Text/QxBuiltinEncoders.h"
 #include "Text/QxUniversalEncoder.h"
 #include "Values/QxHashTable.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace QxCore
 {

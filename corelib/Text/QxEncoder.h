@@ -3,9 +3,9 @@
 // calls, and all of them live until the library stops.
 #pragma once
 
-#include <climits>
-
 #include "Text/QxString.h"
+
+#include <climits>
 
 namespace QxCore
 {

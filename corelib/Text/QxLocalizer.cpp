@@ -1,12 +1,12 @@
 #include "Text/QxLocalizer.h"
 
-#include <utility>
-
 #include "Base/QxInitTerm.h"
 #include "Base/QxLocalContext.h"
 #include "Base/QxOSSpecific.h"
 #include "Live/QxScriptEngine.h"
 #include "Values/QxArray.h"
+
+#include <utility>
 
 namespace QxCore
 {

@@ -1,4 +1,8 @@
 // Numbers in texts: how scripts read them and write them, to the last digit.
+#include "Text/QxString.h"
+#include "Text/QxUnicode.h"
+#include "Values/QxVariant.h"
+
 #include <algorithm>
 #include <charconv>
 #include <clocale>
@@ -8,10 +12,6 @@
 #include <iterator>
 #include <limits>
 #include <string>
-
-#include "Text/QxString.h"
-#include "Text/QxUnicode.h"
-#include "Values/QxVariant.h"
 
 namespace QxCore
 {

@@ -1,15 +1,15 @@
 #include "Text/QxString.h"
 
+#include "Base/QxAtomic.h"
+#include "Base/QxInitTerm.h"
+#include "Text/QxUnicode.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <limits>
 #include <utility>
 #include <vector>
-
-#include "Base/QxAtomic.h"
-#include "Base/QxInitTerm.h"
-#include "Text/QxUnicode.h"
 
 namespace QxCore
 {

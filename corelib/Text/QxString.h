@@ -6,13 +6,13 @@
 // Plain char texts are widened byte by byte, unless an encoder is given.
 #pragma once
 
+#include "Base/QxAtomic.h"
+#include "Base/QxRoot.h"
+
 #include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 #include <utility>
-
-#include "Base/QxAtomic.h"
-#include "Base/QxRoot.h"
 
 namespace QxCore
 {

@@ -1,11 +1,11 @@
 // Texts from bytes and back.
-#include <cstring>
-#include <limits>
-#include <new>
-
 #include "Base/QxLocalContext.h"
 #include "Text/QxEncoder.h"
 #include "Text/QxString.h"
+
+#include <cstring>
+#include <limits>
+#include <new>
 
 namespace QxCore
 {

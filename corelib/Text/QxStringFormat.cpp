@@ -1,11 +1,11 @@
 // The library's own printf. Scripts see its numbers digit by digit, so it follows its own rules and
 // not those of the platform or of a locale.
+#include "Text/QxString.h"
+#include "Text/QxUnicode.h"
+
 #include <algorithm>
 #include <charconv>
 #include <iterator>
-
-#include "Text/QxString.h"
-#include "Text/QxUnicode.h"
 
 namespace QxCore
 {

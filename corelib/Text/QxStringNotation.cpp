@@ -1,11 +1,11 @@
 // Texts in other notations: line ends, URIs, and quoted literals.
-#include <string>
-
 #include "Base/QxOSSpecific.h"
 #include "Text/QxEncoder.h"
 #include "Text/QxLocalizer.h"
 #include "Text/QxString.h"
 #include "Text/QxUnicode.h"
+
+#include <string>
 
 namespace QxCore
 {

@@ -1,9 +1,9 @@
 #include "Text/QxUnicode.h"
 
+#include "Text/QxUnicodeTables.h"
+
 #include <algorithm>
 #include <iterator>
-
-#include "Text/QxUnicodeTables.h"
 
 namespace QxCore
 {

@@ -1,10 +1,10 @@
 // UTF-8, and the encodings with 2 and 4 bytes a character.
-#include <algorithm>
-#include <bit>
-
 #include "Base/QxErrorCode.h"
 #include "Text/QxBuiltinEncoders.h"
 #include "Text/QxEncoder.h"
+
+#include <algorithm>
+#include <bit>
 
 namespace QxCore
 {

@@ -1,12 +1,12 @@
 #include "Text/QxUniversalEncoder.h"
 
+#include "Base/QxErrorCode.h"
+#include "Base/QxLock.h"
+
 #include <algorithm>
 #include <bit>
 #include <cerrno>
 #include <string>
-
-#include "Base/QxErrorCode.h"
-#include "Base/QxLock.h"
 
 namespace QxCore
 {

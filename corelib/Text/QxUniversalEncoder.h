@@ -1,9 +1,9 @@
 // Any encoding that the platform's converter knows.
 #pragma once
 
-#include <iconv.h>
-
 #include "Text/QxEncoder.h"
+
+#include <iconv.h>
 
 namespace QxCore
 {

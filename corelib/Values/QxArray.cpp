@@ -1,16 +1,16 @@
 #include "Values/QxArray.h"
 
+#include "Base/QxDeleteInTurn.h"
+#include "Base/QxLocalContext.h"
+#include "Live/QxLiveText.h"
+#include "Values/QxVariant.h"
+
 #include <algorithm>
 #include <iterator>
 #include <map>
 #include <memory>
 #include <utility>
 #include <vector>
-
-#include "Base/QxDeleteInTurn.h"
-#include "Base/QxLocalContext.h"
-#include "Live/QxLiveText.h"
-#include "Values/QxVariant.h"
 
 namespace QxCore
 {

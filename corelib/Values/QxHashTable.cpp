@@ -1,10 +1,10 @@
 #include "Values/QxHashTable.h"
 
+#include "Text/QxUnicode.h"
+
 #include <algorithm>
 #include <memory>
 #include <unordered_set>
-
-#include "Text/QxUnicode.h"
 
 namespace QxCore
 {

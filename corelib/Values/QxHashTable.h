@@ -5,10 +5,10 @@
 // values.
 #pragma once
 
-#include <vector>
-
 #include "Text/QxString.h"
 #include "Values/QxSimpleArray.h"
+
+#include <vector>
 
 namespace QxCore
 {

@@ -1,8 +1,8 @@
 #include "Values/QxPoint.h"
 
-#include <algorithm>
-
 #include "Base/QxRoot.h"
+
+#include <algorithm>
 
 namespace QxCore
 {

@@ -1,11 +1,11 @@
 #include "Values/QxSimpleArray.h"
 
+#include "Base/QxAtomic.h"
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <unordered_set>
-
-#include "Base/QxAtomic.h"
 
 namespace QxCore
 {

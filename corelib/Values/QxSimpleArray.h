@@ -3,9 +3,9 @@
 // is found again.
 #pragma once
 
-#include <cstdint>
-
 #include "Base/QxRoot.h"
+
+#include <cstdint>
 
 namespace QxCore
 {

@@ -2,9 +2,9 @@
 // see: bucket by bucket, the newest first in each. The table never owns its values.
 #pragma once
 
-#include <vector>
-
 #include "Values/QxSimpleArray.h"
+
+#include <vector>
 
 namespace QxCore
 {

@@ -1,13 +1,13 @@
 #include "Values/QxUnitConverter.h"
 
-#include <vector>
-
 #include "Base/QxErrorCode.h"
 #include "Base/QxInitTerm.h"
 #include "Base/QxLock.h"
 #include "Text/QxString.h"
 #include "Values/QxUnitValue.h"
 #include "Values/QxVariant.h"
+
+#include <vector>
 
 namespace QxCore
 {

@@ -1,12 +1,12 @@
 // The units that are always there: pixels, percent and lengths.
-#include <algorithm>
-#include <iterator>
-
 #include "Base/QxErrorCode.h"
 #include "Base/QxInitTerm.h"
 #include "Text/QxString.h"
 #include "Values/QxUnitConverter.h"
 #include "Values/QxUnitValue.h"
+
+#include <algorithm>
+#include <iterator>
 
 namespace QxCore
 {

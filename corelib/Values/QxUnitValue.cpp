@@ -1,11 +1,11 @@
 #include "Values/QxUnitValue.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "Base/QxLocalContext.h"
 #include "Values/QxUnitConverter.h"
 #include "Values/QxVariant.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace QxCore
 {

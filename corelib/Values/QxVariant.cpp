@@ -1,9 +1,6 @@
 // Making, copying and ending values, and what they hold.
 #include "Values/QxVariant.h"
 
-#include <limits>
-#include <utility>
-
 #include "Base/QxOSSpecific.h"
 #include "Files/QxFileSpec.h"
 #include "Files/QxFileWrapper.h"
@@ -15,6 +12,9 @@
 #include "Values/QxArray.h"
 #include "Values/QxPoint.h"
 #include "Values/QxUnitValue.h"
+
+#include <limits>
+#include <utility>
 
 namespace QxCore
 {

@@ -1,8 +1,4 @@
 // Numbers, texts and truth of values, the conversions between kinds, order and equality.
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "Base/QxError.h"
 #include "Base/QxErrorCode.h"
 #include "Base/QxOSSpecific.h"
@@ -18,6 +14,10 @@
 #include "Values/QxPoint.h"
 #include "Values/QxUnitValue.h"
 #include "Values/QxVariant.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
 namespace QxCore
 {

@@ -1,12 +1,12 @@
 #include "ClipKeys.h"
 
-#include <algorithm>
-#include <cmath>
-#include <set>
-
 #include "Animation/E3GCKFtm.h"
 #include "Animation/E3GCTrackControl.h"
 #include "common/Saturate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
 
 namespace
 {

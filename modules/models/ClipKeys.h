@@ -2,11 +2,11 @@
 // follows a spline, turns further or repeats, there is a key for each frame.
 #pragma once
 
-#include <span>
-#include <vector>
-
 #include "GCore.h"
 #include "Model.h"
+
+#include <span>
+#include <vector>
 
 // All three lists have the same times.
 struct NODEKEYS {

@@ -1,5 +1,8 @@
 #include "Converter.h"
 
+#include "GCore.h"
+#include "Protocol.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -13,9 +16,6 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-#include "GCore.h"
-#include "Protocol.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 #include "ModelBuilder.h"
 
-#include <algorithm>
-#include <cmath>
-#include <string>
-
 #include "ClipKeys.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCExport.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
 
 namespace
 {

@@ -2,14 +2,14 @@
 // object's.
 #pragma once
 
+#include "Animation/E3GCSkin.h"
+#include "GCore.h"
+#include "Model.h"
+
 #include <list>
 #include <map>
 #include <memory>
 #include <vector>
-
-#include "Animation/E3GCSkin.h"
-#include "GCore.h"
-#include "Model.h"
 
 class ModelBuilder
 {

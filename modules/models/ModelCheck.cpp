@@ -1,11 +1,11 @@
 #include "ModelCheck.h"
 
+#include "Graph/E3GCMaterial.h"
+#include "Model.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-
-#include "Graph/E3GCMaterial.h"
-#include "Model.h"
 
 namespace
 {

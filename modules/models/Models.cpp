@@ -1,4 +1,11 @@
 // Formats of 3D models, over Assimp in a program of its own.
+#include "Converter.h"
+#include "Foundation/E3GCModule.h"
+#include "GCore.h"
+#include "ModelBuilder.h"
+#include "ModelFile.h"
+#include "SceneBuilder.h"
+
 #include <algorithm>
 #include <cwchar>
 #include <filesystem>
@@ -6,13 +13,6 @@
 #include <string>
 #include <utility>
 #include <vector>
-
-#include "Converter.h"
-#include "Foundation/E3GCModule.h"
-#include "GCore.h"
-#include "ModelBuilder.h"
-#include "ModelFile.h"
-#include "SceneBuilder.h"
 
 namespace
 {

@@ -1,15 +1,15 @@
 #include "SceneBuilder.h"
 
-#include <algorithm>
-#include <iterator>
-#include <set>
-#include <string>
-
 #include "Animation/E3GCKFtm.h"
 #include "Animation/E3GCMorph.h"
 #include "Animation/E3GCSkin.h"
 #include "Foundation/E3GCWorkers.h"
 #include "ModelCheck.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <string>
 
 namespace
 {

@@ -1,10 +1,10 @@
 // Puts a model that came from the program into a scene.
 #pragma once
 
-#include <vector>
-
 #include "GCore.h"
 #include "Model.h"
+
+#include <vector>
 
 class SceneBuilder
 {

@@ -3,20 +3,19 @@
 // A texture can take hundreds of megabytes, so decoding must not hold it twice: what has been
 // copied out of the library's image goes back to the system at once. TIFF files, often as large
 // as their image, are read by libtiff itself, since gdk-pixbuf would hold them whole.
-#include <gdk-pixbuf/gdk-pixbuf.h>
-#include <tiffio.h>
-
-#include <algorithm>
-#include <memory>
-#include <string>
-#include <sys/mman.h>
-#include <unistd.h>
-#include <vector>
-
 #include "common/Saturate.h"
 #include "Foundation/E3GCModule.h"
 #include "Foundation/E3GCWorkers.h"
 #include "GCore.h"
+
+#include <algorithm>
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <memory>
+#include <string>
+#include <sys/mman.h>
+#include <tiffio.h>
+#include <unistd.h>
+#include <vector>
 
 namespace
 {

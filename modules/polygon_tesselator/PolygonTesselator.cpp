@@ -1,17 +1,16 @@
 // Cuts flat polygons with holes into triangles, with GLU's tesselator. The engine creates it under
 // the class name "polygon_tesselator".
-#include <GL/glu.h>
+#include "Foundation/E3GCModule.h"
+#include "GCore.h"
 
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <GL/glu.h>
 #include <memory>
 #include <new>
 #include <numeric>
 #include <vector>
-
-#include "Foundation/E3GCModule.h"
-#include "GCore.h"
 
 namespace
 {

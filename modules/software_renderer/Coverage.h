@@ -2,11 +2,11 @@
 // smooth.
 #pragma once
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "Facet.h"
 #include "Four.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 constexpr int TILESIZE = 64; // pixels along its sides
 constexpr int BLOCKSIZE = 8; // large facets cover or skip a tile block by block

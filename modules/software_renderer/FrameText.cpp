@@ -1,10 +1,9 @@
 #include "FrameText.h"
 
-#include <pango/pangocairo.h>
-
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <pango/pangocairo.h>
 #include <vector>
 
 namespace

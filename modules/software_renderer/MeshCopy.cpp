@@ -1,9 +1,9 @@
 #include "MeshCopy.h"
 
+#include "Graph/E3GCPalette.h"
+
 #include <algorithm>
 #include <unordered_map>
-
-#include "Graph/E3GCPalette.h"
 
 namespace
 {

@@ -4,16 +4,14 @@
 //
 // The drawing operations only note what is to be painted, with all values that may change until
 // the end of the frame. DRIVER_PHASE_DRAWN paints.
+#include "common/Saturate.h"
+#include "Foundation/E3GCModule.h"
 #include "FrameText.h"
 #include "Raster.h"
 
-#include "common/Saturate.h"
-#include "Foundation/E3GCModule.h"
-
-#include <gtk/gtk.h>
-
 #include <algorithm>
 #include <cstring>
+#include <gtk/gtk.h>
 #include <unordered_map>
 
 namespace

@@ -2,12 +2,12 @@
 // the one is read that has about one texel a pixel.
 #pragma once
 
+#include "Four.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
-
-#include "Four.h"
 
 class TPicture;
 

@@ -1,12 +1,11 @@
 // The XML documents in which the engine describes objects and formats, over pugixml. The engine
 // creates them under the class name "ZQXMLDOCUMENT".
-#include <pugixml.hpp>
-
-#include <deque>
-#include <vector>
-
 #include "Foundation/E3GCModule.h"
 #include "GCore.h"
+
+#include <deque>
+#include <pugixml.hpp>
+#include <vector>
 
 namespace
 {

@@ -1,18 +1,18 @@
 #include "scripting/classes/Array.h"
 
-#include <algorithm>
-#include <climits>
-#include <cmath>
-#include <functional>
-#include <new>
-#include <vector>
-
 #include "common/Saturate.h"
 #include "scripting/DataPool.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Workspace.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <functional>
+#include <new>
+#include <vector>
 
 using namespace QxCore;
 

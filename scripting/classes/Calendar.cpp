@@ -1,12 +1,12 @@
 #include "scripting/classes/Calendar.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "Base/QxTime.h"
 #include "common/Saturate.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
 namespace QxScript
 {

@@ -1,13 +1,13 @@
 #include "scripting/classes/Date.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "scripting/classes/Calendar.h"
 #include "scripting/classes/DateText.h"
 #include "scripting/Object.h"
 #include "scripting/WQContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
 using namespace QxCore;
 

@@ -1,13 +1,13 @@
 #include "scripting/classes/DateText.h"
 
+#include "Text/QxLocalizer.h"
+#include "Text/QxUnicode.h"
+
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <strings.h>
-
-#include "Text/QxLocalizer.h"
-#include "Text/QxUnicode.h"
 
 using namespace QxCore;
 

@@ -1,11 +1,11 @@
 #include "scripting/classes/Function.h"
 
-#include <cmath>
-
 #include "scripting/DataPool.h"
 #include "scripting/Runner.h"
 #include "scripting/ScopeInfo.h"
 #include "scripting/ScriptFunction.h"
+
+#include <cmath>
 
 using namespace QxCore;
 

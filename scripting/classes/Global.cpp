@@ -1,8 +1,5 @@
 #include "scripting/classes/Global.h"
 
-#include <cstring>
-#include <memory>
-
 #include "scripting/HostAPI.h"
 #include "scripting/Node.h"
 #include "scripting/Object.h"
@@ -10,6 +7,9 @@
 #include "scripting/WQContext.h"
 #include "Text/QxLocalizer.h"
 #include "Text/QxUnicode.h"
+
+#include <cstring>
+#include <memory>
 
 using namespace QxCore;
 

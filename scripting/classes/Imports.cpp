@@ -1,10 +1,10 @@
 #include "scripting/classes/Imports.h"
 
-#include <algorithm>
-
 #include "scripting/DataPool.h"
 #include "scripting/Function.h"
 #include "scripting/RealEngine.h"
+
+#include <algorithm>
 
 using namespace QxCore;
 

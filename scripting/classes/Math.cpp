@@ -1,14 +1,14 @@
 #include "scripting/classes/Math.h"
 
+#include "Base/QxTime.h"
+#include "common/Random15.h"
+#include "scripting/Property.h"
+
 #include <array>
 #include <cmath>
 #include <limits>
 #include <mutex>
 #include <numbers>
-
-#include "Base/QxTime.h"
-#include "common/Random15.h"
-#include "scripting/Property.h"
 
 namespace QxScript
 {

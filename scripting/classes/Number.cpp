@@ -1,11 +1,11 @@
 #include "scripting/classes/Number.h"
 
-#include <cmath>
-#include <limits>
-
 #include "common/Saturate.h"
 #include "scripting/Engine.h"
 #include "scripting/Object.h"
+
+#include <cmath>
+#include <limits>
 
 using namespace QxCore;
 

@@ -1,11 +1,11 @@
 #include "scripting/classes/Reflection.h"
 
-#include <cmath>
-
 #include "Live/QxClassInfo.h"
 #include "scripting/DataPool.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
+
+#include <cmath>
 
 using namespace QxCore;
 

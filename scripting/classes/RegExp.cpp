@@ -1,9 +1,5 @@
 #include "scripting/classes/RegExp.h"
 
-#include <algorithm>
-#include <limits>
-#include <memory>
-
 #include "scripting/DataPool.h"
 #include "scripting/JsEngine.h"
 #include "scripting/Object.h"
@@ -11,6 +7,10 @@
 #include "scripting/ScriptFunction.h"
 #include "scripting/Workspace.h"
 #include "Text/QxUnicode.h"
+
+#include <algorithm>
+#include <limits>
+#include <memory>
 
 using namespace QxCore;
 

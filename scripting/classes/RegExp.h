@@ -2,10 +2,10 @@
 // last match: RegExp.$1, RegExp.leftContext and so on.
 #pragma once
 
-#include <vector>
-
 #include "RegExp/QxRegExp.h"
 #include "scripting/Dispatcher.h"
+
+#include <vector>
 
 namespace QxScript
 {

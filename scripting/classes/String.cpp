@@ -1,13 +1,13 @@
 #include "scripting/classes/String.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "common/Saturate.h"
 #include "scripting/classes/RegExp.h"
 #include "scripting/Object.h"
 #include "scripting/RealEngine.h"
 #include "Text/QxLocalizer.h"
+
+#include <algorithm>
+#include <limits>
 
 using namespace QxCore;
 

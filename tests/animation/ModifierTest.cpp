@@ -1,11 +1,11 @@
-#include <gmock/gmock.h>
-
 #include "MakeMesh.h"
 #include "MessageLog.h"
 #include "NativeFile.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestScene.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

@@ -1,8 +1,3 @@
-#include <gmock/gmock.h>
-
-#include <array>
-#include <cmath>
-
 #include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "MessageLog.h"
@@ -13,6 +8,10 @@
 #include "TestDriver.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <array>
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::FloatNear;

@@ -1,7 +1,3 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "MeshCheck.h"
@@ -11,6 +7,9 @@
 #include "TestDriver.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

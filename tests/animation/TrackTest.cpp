@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-
 #include "Streams.h"
 #include "TestScene.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 using testing::FloatNear;

@@ -1,14 +1,13 @@
 // The controller of a node's matrix.
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-
 #include "ErrorLog.h"
 #include "NativeFile.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TestContext.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 

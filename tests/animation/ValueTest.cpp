@@ -1,14 +1,13 @@
 // Controllers of numbered parameters and of shapes.
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "NativeFile.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TestContext.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::Each;
 using testing::ElementsAre;

@@ -1,12 +1,11 @@
-#include <gtest/gtest.h>
+#include "common/ChangingList.h"
 
 #include <deque>
 #include <functional>
+#include <gtest/gtest.h>
 #include <memory>
 #include <string>
 #include <vector>
-
-#include "common/ChangingList.h"
 
 namespace
 {

@@ -1,7 +1,6 @@
-#include <gtest/gtest.h>
-
 #include "common/RecentMap.h"
 
+#include <gtest/gtest.h>
 #include <string>
 
 TEST(RecentMap, GivesUpWhatWasUsedLongestAgo)

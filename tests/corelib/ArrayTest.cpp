@@ -1,10 +1,9 @@
+#include "Text.h"
+
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <map>
 #include <random>
-
-#include <gtest/gtest.h>
-
-#include "Text.h"
 
 using namespace QxCore;
 

@@ -1,15 +1,14 @@
-#include <gtest/gtest.h>
+#include "corelib/Base/QxLocalContext.h"
+#include "Text.h"
 
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <gtest/gtest.h>
 #include <limits>
 #include <string>
 #include <thread>
 #include <time.h>
-
-#include "corelib/Base/QxLocalContext.h"
-#include "Text.h"
 
 using namespace QxCore;
 

@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
+#include "Text.h"
 
+#include <gtest/gtest.h>
 #include <random>
 #include <string>
 #include <vector>
-
-#include "Text.h"
 
 using namespace QxCore;
 using namespace std::string_literals;

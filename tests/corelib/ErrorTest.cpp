@@ -1,7 +1,7 @@
-#include <gtest/gtest.h>
-
 #include "TestAllocator.h"
 #include "Text.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

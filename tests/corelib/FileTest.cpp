@@ -1,17 +1,16 @@
+#include "corelib/Files/QxFileOSSpecific.h"
+#include "TempFolder.h"
+#include "Text.h"
+
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <gtest/gtest.h>
 #include <set>
 #include <string>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <gtest/gtest.h>
-
-#include "corelib/Files/QxFileOSSpecific.h"
-#include "TempFolder.h"
-#include "Text.h"
 
 using namespace QxCore;
 

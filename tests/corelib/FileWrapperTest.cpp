@@ -1,11 +1,10 @@
 // Files and folders as scripts use them, through their wrapper.
-#include <filesystem>
-#include <string>
-
-#include <gtest/gtest.h>
-
 #include "TempFolder.h"
 #include "Text.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <string>
 
 using namespace QxCore;
 

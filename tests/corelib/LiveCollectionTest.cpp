@@ -1,9 +1,8 @@
-#include <gtest/gtest.h>
-
-#include <functional>
-
 #include "corelib/QxCore.h"
 #include "Narrow.h"
+
+#include <functional>
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

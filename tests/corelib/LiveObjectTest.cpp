@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
+#include "corelib/QxCore.h"
+#include "Narrow.h"
 
 #include <cstdlib>
 #include <functional>
+#include <gtest/gtest.h>
 #include <memory>
-
-#include "corelib/QxCore.h"
-#include "Narrow.h"
 
 using namespace QxCore;
 

@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
-
-#include <memory>
-#include <random>
-
 #include "corelib/QxCore.h"
 #include "Narrow.h"
+
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
 
 using namespace QxCore;
 

@@ -1,9 +1,8 @@
-#include <gtest/gtest.h>
+#include "Text.h"
 
+#include <gtest/gtest.h>
 #include <string>
 #include <thread>
-
-#include "Text.h"
 
 using namespace QxCore;
 

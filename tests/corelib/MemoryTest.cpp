@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
-
-#include <limits>
-#include <vector>
-
 #include "corelib/Base/QxLocalContext.h"
 #include "TestAllocator.h"
+
+#include <gtest/gtest.h>
+#include <limits>
+#include <vector>
 
 using namespace QxCore;
 

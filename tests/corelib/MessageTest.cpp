@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
+#include "corelib/QxCore.h"
 
 #include <functional>
+#include <gtest/gtest.h>
 #include <memory>
 #include <stdexcept>
 #include <string>
-
-#include "corelib/QxCore.h"
 
 using namespace QxCore;
 

@@ -1,9 +1,9 @@
 // Texts and values of the core library as plain texts, for comparisons that print well.
 #pragma once
 
-#include <string>
-
 #include "corelib/QxCore.h"
+
+#include <string>
 
 inline std::string narrow(const QxCore::String& text)
 {

@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <memory>
-
 #include "corelib/QxCore.h"
 #include "Narrow.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <memory>
 
 using namespace QxCore;
 

@@ -1,7 +1,7 @@
-#include <gtest/gtest.h>
-
 #include "corelib/QxCore.h"
 #include "Narrow.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

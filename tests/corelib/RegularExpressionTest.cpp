@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
+#include "corelib/QxCore.h"
 
+#include <gtest/gtest.h>
 #include <memory>
 #include <random>
 #include <string>
 #include <thread>
-
-#include "corelib/QxCore.h"
 
 using namespace QxCore;
 

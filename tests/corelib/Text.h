@@ -2,11 +2,11 @@
 // readable.
 #pragma once
 
+#include "corelib/QxCore.h"
+
 #include <cstdio>
 #include <initializer_list>
 #include <string>
-
-#include "corelib/QxCore.h"
 
 inline QxCore::String text(const char16_t* units)
 {

@@ -1,9 +1,8 @@
-#include <gtest/gtest.h>
-
-#include <memory>
-
 #include "corelib/QxCore.h"
 #include "Narrow.h"
+
+#include <gtest/gtest.h>
+#include <memory>
 
 using namespace QxCore;
 

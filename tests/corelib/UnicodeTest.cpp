@@ -1,6 +1,6 @@
-#include <gtest/gtest.h>
-
 #include "Text.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

@@ -1,8 +1,7 @@
-#include <cmath>
-
-#include <gtest/gtest.h>
-
 #include "Text.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

@@ -1,9 +1,8 @@
-#include <gtest/gtest.h>
+#include "Text.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
-
-#include "Text.h"
 
 using namespace QxCore;
 

@@ -1,7 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "GCore.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

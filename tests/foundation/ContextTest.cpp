@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
-
-#include <string>
-#include <vector>
-
 #include "ErrorLog.h"
 #include "RunningEngine.h"
+
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
 
 namespace
 {

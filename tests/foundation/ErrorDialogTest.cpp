@@ -1,7 +1,7 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "VirtualDisplay.h"
+
+#include <gtest/gtest.h>
 
 // Without a sink of the host, a person reads errors in a dialog and closes it.
 TEST(Error, IsShownInADialogWhereThereIsADisplay)

@@ -1,7 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "Streams.h"
+
+#include <gmock/gmock.h>
 
 TEST(Guid, HasATextAndAStoredForm)
 {

@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
+#include "GCore.h"
 
 #include <algorithm>
 #include <functional>
+#include <gmock/gmock.h>
 #include <vector>
-
-#include "GCore.h"
 
 using testing::ElementsAre;
 

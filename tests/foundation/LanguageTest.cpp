@@ -1,7 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "GCore.h"
 #include "TempFolder.h"
+
+#include <gmock/gmock.h>
 
 namespace
 {

@@ -1,8 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "GCore.h"
 #include "RunningEngine.h"
 #include "TempFolder.h"
+
+#include <gmock/gmock.h>
 
 TEST(FileIterator, ListsAFolder)
 {

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <csignal>
-#include <numeric>
-#include <sys/resource.h>
-
 #include "ErrorLog.h"
 #include "Streams.h"
 #include "TempFolder.h"
 #include "TestContext.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+#include <numeric>
+#include <sys/resource.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
-#include <clocale>
-
 #include "GermanLocale.h"
 #include "Streams.h"
+
+#include <clocale>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
+#include "RunningEngine.h"
 
 #include <atomic>
+#include <gmock/gmock.h>
 #include <stdexcept>
 #include <thread>
-
-#include "RunningEngine.h"
 
 namespace
 {

@@ -1,14 +1,13 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TestContext.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using std::numbers::pi;
 using testing::ElementsAre;

@@ -1,11 +1,10 @@
 // What callbacks do to the tree, to its scene and to the object that calls them.
-#include <gmock/gmock.h>
-
-#include <functional>
-
 #include "GCore.h"
 #include "TestObject.h"
 #include "TestScene.h"
+
+#include <functional>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,11 +1,11 @@
-#include <gmock/gmock.h>
-
 #include "GCore.h"
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TestControl.h"
 #include "TestObject.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

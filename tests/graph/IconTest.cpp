@@ -1,11 +1,10 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <map>
-
 #include "TestDriver.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <map>
 
 namespace
 {

@@ -1,12 +1,11 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-
 #include "ErrorLog.h"
 #include "MessageLog.h"
 #include "Streams.h"
 #include "TestScene.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 

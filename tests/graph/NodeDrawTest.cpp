@@ -1,12 +1,11 @@
-#include <gmock/gmock.h>
-
-#include <numbers>
-
 #include "GCore.h"
 #include "RunningEngine.h"
 #include "TestObject.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 

@@ -1,11 +1,10 @@
 // Nodes end also when there is no memory left.
-#include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <new>
-
 #include "GCore.h"
 #include "TestScene.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <new>
 
 namespace
 {

@@ -1,8 +1,3 @@
-#include <gmock/gmock.h>
-
-#include <cstring>
-#include <numbers>
-
 #include "ErrorLog.h"
 #include "GCore.h"
 #include "NativeFile.h"
@@ -13,6 +8,10 @@
 #include "TestControl.h"
 #include "TestObject.h"
 #include "TestScene.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 

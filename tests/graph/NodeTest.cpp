@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "GCore.h"
 #include "MessageLog.h"
@@ -7,6 +5,8 @@
 #include "TestControl.h"
 #include "TestObject.h"
 #include "TestScene.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
-
-#include <cstring>
-
 #include "GCore.h"
 #include "RunningEngine.h"
 #include "Streams.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
 
 namespace
 {

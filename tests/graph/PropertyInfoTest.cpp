@@ -1,7 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "RunningEngine.h"
 #include "Streams.h"
+
+#include <gmock/gmock.h>
 
 using testing::HasSubstr;
 

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <filesystem>
-
 #include "ErrorLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TempFolder.h"
 #include "TestContext.h"
+
+#include <cmath>
+#include <filesystem>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

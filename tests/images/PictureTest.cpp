@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
+#include "GCore.h"
 
 #include <cstring>
+#include <gmock/gmock.h>
 #include <limits>
-
-#include "GCore.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;

@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
-#include <cstring>
-
 #include "GCore.h"
 #include "TestContext.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

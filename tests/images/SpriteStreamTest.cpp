@@ -1,11 +1,11 @@
-#include <gmock/gmock.h>
-
 #include "NativeFile.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TestContext.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestDriver.h"
 #include "TestObject.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
+#include "GCore.h"
 
 #include <cmath>
 #include <cstring>
-
-#include "GCore.h"
+#include <gmock/gmock.h>
 
 namespace
 {

@@ -1,14 +1,13 @@
 // What somebody else gets: the library is installed, and the host of the first page is built
 // against it and started.
-#include <gtest/gtest.h>
+#include "TempFolder.h"
+#include "VirtualDisplay.h"
 
 #include <csignal>
+#include <gtest/gtest.h>
 #include <set>
 #include <sys/prctl.h>
 #include <sys/wait.h>
-
-#include "TempFolder.h"
-#include "VirtualDisplay.h"
 
 namespace
 {

@@ -1,12 +1,11 @@
 // Comparisons within a tolerance.
 #pragma once
 
-#include <gmock/gmock.h>
+#include "GCore.h"
 
 #include <array>
+#include <gmock/gmock.h>
 #include <numbers>
-
-#include "GCore.h"
 
 using std::numbers::pi;
 

@@ -1,10 +1,9 @@
 #include "MathTest.h"
+#include "Streams.h"
 
 #include <cmath>
 #include <limits>
 #include <random>
-
-#include "Streams.h"
 
 TEST(Matrix, TurnsTowardsTheNextAxis)
 {

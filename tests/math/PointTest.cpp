@@ -1,9 +1,8 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "GCore.h"
 #include "Streams.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::FloatNear;
 

@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
+#include "ErrorLog.h"
 
 #include <cmath>
-
-#include "ErrorLog.h"
+#include <gmock/gmock.h>
 
 namespace
 {

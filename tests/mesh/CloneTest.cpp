@@ -1,6 +1,5 @@
-#include "MeshFixture.h"
-
 #include "ErrorLog.h"
+#include "MeshFixture.h"
 
 using testing::Each;
 using testing::ElementsAre;

@@ -1,11 +1,10 @@
+#include "common/Random15.h"
+#include "ErrorLog.h"
 #include "MeshFixture.h"
 
 #include <array>
 #include <map>
 #include <numbers>
-
-#include "common/Random15.h"
-#include "ErrorLog.h"
 
 using testing::ElementsAre;
 

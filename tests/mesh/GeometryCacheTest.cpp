@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestObject.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 namespace
 {

@@ -1,12 +1,11 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestDriver.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

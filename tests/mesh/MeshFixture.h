@@ -1,16 +1,15 @@
 // A mesh in a scene, whose rules are checked once more at the end of each test.
 #pragma once
 
-#include <gmock/gmock.h>
-
-#include <initializer_list>
-#include <vector>
-
 #include "MeshCheck.h"
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestScene.h"
+
+#include <gmock/gmock.h>
+#include <initializer_list>
+#include <vector>
 
 class Mesh : public testing::Test
 {

@@ -1,10 +1,10 @@
-#include <gmock/gmock.h>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestDriver.h"
 #include "TestScene.h"
 #include "TestView.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

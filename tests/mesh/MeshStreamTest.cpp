@@ -1,11 +1,10 @@
-#include <gmock/gmock.h>
-
-#include <cstring>
-
 #include "common/Random15.h"
 #include "MeshFixture.h"
 #include "RunningEngine.h"
 #include "Streams.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

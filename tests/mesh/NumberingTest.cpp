@@ -1,10 +1,9 @@
-#include <gmock/gmock.h>
-
-#include <array>
-#include <map>
-
 #include "common/Random15.h"
 #include "GCore.h"
+
+#include <array>
+#include <gmock/gmock.h>
+#include <map>
 
 namespace
 {

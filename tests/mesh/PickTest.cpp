@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestScene.h"
 #include "TestView.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 #include <random>
 
 namespace

@@ -2,11 +2,11 @@
 // other one at its point, every edge with all earlier ones. The mesh must give the same.
 #pragma once
 
+#include "GCore.h"
+
 #include <algorithm>
 #include <array>
 #include <vector>
-
-#include "GCore.h"
 
 namespace plain
 {

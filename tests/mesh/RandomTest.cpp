@@ -1,6 +1,5 @@
-#include "MeshFixture.h"
-
 #include "common/Random15.h"
+#include "MeshFixture.h"
 
 namespace
 {

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-
 #include "common/Random15.h"
 #include "MakeMesh.h"
 #include "PlainMesh.h"
 #include "RunningEngine.h"
 #include "TestScene.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::ElementsAre;
 

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <array>
-#include <cmath>
-#include <numbers>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
 #include "TestScene.h"
+
+#include <array>
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
 
 using testing::Each;
 using testing::ElementsAre;

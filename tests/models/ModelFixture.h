@@ -1,13 +1,13 @@
 // Calls the module of model formats as a scene does.
 #pragma once
 
-#include <gmock/gmock.h>
-#include <string>
-#include <vector>
-
 #include "ErrorLog.h"
 #include "RunningEngine.h"
 #include "TestContext.h"
+
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
 
 class ModelTest : public testing::Test
 {

@@ -1,14 +1,14 @@
 // Models of Debian's package assimp-testmodels, which come from many programs.
+#include "common/Random15.h"
+#include "ModelFixture.h"
+#include "TempFolder.h"
+
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
 #include <tuple>
-
-#include "common/Random15.h"
-#include "ModelFixture.h"
-#include "TempFolder.h"
 
 namespace
 {

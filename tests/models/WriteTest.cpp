@@ -4,12 +4,11 @@
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
-#include <sys/resource.h>
-
 #include <cmath>
 #include <cwchar>
 #include <set>
 #include <sstream>
+#include <sys/resource.h>
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Clips, as scripts see them.
-#include <gtest/gtest.h>
-
 #include "ScriptedScene.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

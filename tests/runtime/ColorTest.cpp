@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
-
-#include <cmath>
-
 #include "RunningEngine.h"
 #include "TeruRT.h"
 #include "TestHost.h"
 #include "TestScene.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,6 +1,4 @@
 // What the handlers of scripts hear of the host's events.
-#include <gtest/gtest.h>
-
 #include "MakeMesh.h"
 #include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
@@ -9,6 +7,8 @@
 #include "TestObserver.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

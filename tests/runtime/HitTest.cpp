@@ -1,11 +1,10 @@
 // What scripts learn of the nodes under the mouse.
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <numeric>
-
 #include "MakeMesh.h"
 #include "ScriptedScene.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <numeric>
 
 TEST(HitOrder, IsByDistance)
 {

@@ -1,13 +1,12 @@
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cmath>
-
 #include "Rendering/V4CZQCrossOverStream.h"
 #include "TestHost.h"
 #include "V4CAnimationClock.h"
 #include "V4CTeruInstance.h"
 #include "V4CTextOutlines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,9 +1,8 @@
-#include <gtest/gtest.h>
-
-#include <cmath>
-
 #include "ErrorLog.h"
 #include "TestHost.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
 
 namespace
 {

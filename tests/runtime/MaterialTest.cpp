@@ -1,9 +1,9 @@
 // Materials and their textures, as scripts see them.
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "MakeMesh.h"
 #include "ScriptedScene.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,9 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "RunningEngine.h"
 #include "TeruRT.h"
 #include "TestHost.h"
 #include "TestScene.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,8 +1,8 @@
 // Meshes, lights, bones and sprites, as scripts see them.
-#include <gtest/gtest.h>
-
 #include "MakeMesh.h"
 #include "ScriptedScene.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,10 +1,10 @@
 // What scripts see of nodes.
-#include <gtest/gtest.h>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TeruRT.h"
 #include "TestScene.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

@@ -1,6 +1,4 @@
 // What hosts read and change of a tree of nodes.
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "MakeMesh.h"
 #include "Rendering/V4CTransientGraphics.h"
@@ -11,6 +9,7 @@
 #include "VirtualDisplay.h"
 
 #include <ctime>
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,10 +1,4 @@
 // Overlays of a view: what tools and hosts draw over the model.
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <set>
-#include <vector>
-
 #include "MakeMesh.h"
 #include "ModuleFolder.h"
 #include "Rendering/V4CTransientGraphics.h"
@@ -13,6 +7,11 @@
 #include "TestObserver.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <set>
+#include <vector>
 
 namespace
 {

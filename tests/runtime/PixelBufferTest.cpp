@@ -1,9 +1,4 @@
 // Pictures of a red view in the host's memory.
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <vector>
-
 #include "GCore.h"
 #include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
@@ -11,6 +6,10 @@
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <vector>
 
 namespace
 {

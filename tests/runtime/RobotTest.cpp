@@ -1,12 +1,11 @@
 // Scripts that use every member of every script class on a model with a bit of everything, as a
 // host runs them. All are in the folder scripts/, and tell in words what differs.
-#include <gtest/gtest.h>
-
-#include <fstream>
-#include <sstream>
-
 #include "GCore.h"
 #include "ScriptedScene.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
 
 namespace
 {

@@ -1,9 +1,9 @@
 // What scripts ask of the host, and the objects around the view.
-#include <gtest/gtest.h>
-
 #include "ModuleFolder.h"
 #include "TestHost.h"
 #include "VirtualDisplay.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

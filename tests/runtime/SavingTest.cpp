@@ -1,9 +1,9 @@
 // The scene as a file for the host, and the steps that clean models up.
-#include <gmock/gmock.h>
-#include <strings.h>
-
 #include "Rendering/V4CReduceOptions.h"
 #include "ViewFixture.h"
+
+#include <gmock/gmock.h>
+#include <strings.h>
 
 using testing::ElementsAre;
 

@@ -1,11 +1,10 @@
 // What scripts see of the scene and its lists.
-#include <gtest/gtest.h>
+#include "GCore.h"
+#include "ScriptedScene.h"
 
 #include <algorithm>
 #include <ctime>
-
-#include "GCore.h"
-#include "ScriptedScene.h"
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,7 +1,7 @@
-#include <gtest/gtest.h>
-
 #include "TeruRT.h"
 #include "TestHost.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxCore;
 

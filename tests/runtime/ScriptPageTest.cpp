@@ -1,17 +1,16 @@
 // What the page for authors of scripts promises: its examples do something, and its tables have the
 // members that the classes have.
-#include <gtest/gtest.h>
+#include "ModuleFolder.h"
+#include "TestHost.h"
+#include "VirtualDisplay.h"
 
 #include <fstream>
+#include <gtest/gtest.h>
 #include <iterator>
 #include <map>
 #include <regex>
 #include <sstream>
 #include <vector>
-
-#include "ModuleFolder.h"
-#include "TestHost.h"
-#include "VirtualDisplay.h"
 
 namespace
 {

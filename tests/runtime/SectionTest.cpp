@@ -1,13 +1,12 @@
 // The host's cross-section through a cube of one unit.
-#include <gtest/gtest.h>
-
-#include <cmath>
-
 #include "MakeMesh.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,18 +1,17 @@
 // A view in a host's GTK widget, as somebody in front of the screen sees it.
 #pragma once
 
-#include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <memory>
-#include <set>
-
 #include "MakeMesh.h"
 #include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
 #include "VirtualDisplay.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <memory>
+#include <set>
 
 class View : public testing::Test
 {

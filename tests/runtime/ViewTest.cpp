@@ -3,7 +3,7 @@
 #include "Tools/V4CSelectObserver.h"
 #include "ViewFixture.h"
 
-#include <gdk/gdkx.h> // last: its macros have everyday names
+#include <gdk/gdkx.h>
 
 namespace
 {

@@ -1,8 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::FloatNear;

@@ -6,9 +6,8 @@
 #include "TempFolder.h"
 #include "TestContext.h"
 
-#include <gmock/gmock.h>
-
 #include <functional>
+#include <gmock/gmock.h>
 #include <new>
 
 using testing::ElementsAre;

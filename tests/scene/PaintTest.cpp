@@ -3,9 +3,8 @@
 #include "TestDriver.h"
 #include "TestObject.h"
 
-#include <gmock/gmock.h>
-
 #include <functional>
+#include <gmock/gmock.h>
 
 using testing::Each;
 using testing::ElementsAre;

@@ -1,11 +1,11 @@
-#include <gtest/gtest.h>
-
 #include "common/Random15.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "Scene/E3GCPartList.h"
 #include "TestDriver.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,8 +1,8 @@
-#include <gmock/gmock.h>
-
 #include "RunningEngine.h"
 #include "TempFolder.h"
 #include "TestContext.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
@@ -8,6 +6,7 @@
 
 #include <csignal>
 #include <functional>
+#include <gmock/gmock.h>
 #include <new>
 #include <sys/resource.h>
 

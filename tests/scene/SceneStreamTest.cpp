@@ -3,9 +3,8 @@
 #include "Streams.h"
 #include "TestContext.h"
 
-#include <gmock/gmock.h>
-
 #include <algorithm>
+#include <gmock/gmock.h>
 
 namespace
 {

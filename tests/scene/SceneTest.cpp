@@ -3,9 +3,8 @@
 #include "TestObject.h"
 #include "TestScene.h"
 
-#include <gmock/gmock.h>
-
 #include <algorithm>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

@@ -2,10 +2,9 @@
 #include "RunningEngine.h"
 #include "TestDriver.h"
 
-#include <gmock/gmock.h>
-
 #include <algorithm>
 #include <functional>
+#include <gmock/gmock.h>
 
 namespace
 {

@@ -3,7 +3,6 @@
 #include "TestScene.h"
 
 #include <gmock/gmock.h>
-
 #include <numbers>
 
 using testing::HasSubstr;

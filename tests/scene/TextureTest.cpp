@@ -1,9 +1,9 @@
-#include <gmock/gmock.h>
-
 #include "RunningEngine.h"
 #include "TempFolder.h"
 #include "TestContext.h"
 #include "TestDriver.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -3,9 +3,8 @@
 #include "TestControl.h"
 #include "TestObject.h"
 
-#include <gmock/gmock.h>
-
 #include <cmath>
+#include <gmock/gmock.h>
 #include <vector>
 
 using testing::ElementsAre;

@@ -4,9 +4,8 @@
 #include "RunningEngine.h"
 #include "TestContext.h"
 
-#include <gmock/gmock.h>
-
 #include <functional>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,10 +1,9 @@
 #include "TestObject.h"
 #include "TestScene.h"
 
-#include <gmock/gmock.h>
-
 #include <cmath>
 #include <functional>
+#include <gmock/gmock.h>
 #include <limits>
 #include <numbers>
 

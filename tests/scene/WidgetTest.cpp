@@ -1,9 +1,8 @@
 #include "RunningEngine.h"
 #include "TestDriver.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <numbers>
 
 namespace

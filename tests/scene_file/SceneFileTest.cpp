@@ -7,7 +7,6 @@
 #include "TestContext.h"
 
 #include <gmock/gmock.h>
-
 #include <set>
 
 namespace

@@ -1,8 +1,9 @@
-#include <gtest/gtest.h>
+#include "scripting/DataPool.h"
 
 #include "corelib/QxCore.h"
-#include "scripting/DataPool.h"
 #include "tests/corelib/Narrow.h"
+
+#include <gtest/gtest.h>
 
 using namespace QxScript;
 using QxCore::Variant;

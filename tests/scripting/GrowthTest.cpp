@@ -1,11 +1,10 @@
 // What scripts do with long texts, arrays and objects of many members costs as many times more as
 // these are longer.
-#include <gtest/gtest.h>
+#include "Scripts.h"
 
 #include <algorithm>
 #include <ctime>
-
-#include "Scripts.h"
+#include <gtest/gtest.h>
 
 namespace
 {

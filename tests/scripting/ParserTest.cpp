@@ -1,6 +1,5 @@
-#include "Scripts.h"
-
 #include "scripting/Node.h"
+#include "Scripts.h"
 #include "TempFolder.h"
 
 using namespace QxScript;

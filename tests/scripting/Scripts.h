@@ -1,13 +1,12 @@
 // An engine for tests, and scripts whose outcome is one text.
 #pragma once
 
+#include "scripting/QxScript.h"
+
+#include <gtest/gtest.h>
 #include <memory>
 #include <ostream>
 #include <string>
-
-#include <gtest/gtest.h>
-
-#include "scripting/QxScript.h"
 
 // A row of a table of scripts.
 struct Case {

@@ -1,11 +1,10 @@
-#include <gmock/gmock.h>
-
-#include <strings.h>
-
 #include "ErrorLog.h"
 #include "RunningEngine.h"
 #include "TempFolder.h"
 #include "TestDriver.h"
+
+#include <gmock/gmock.h>
+#include <strings.h>
 
 namespace
 {

@@ -1,9 +1,9 @@
-#include <gmock/gmock.h>
-
 #include "ErrorLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TempFolder.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 

@@ -1,13 +1,12 @@
-#include <gmock/gmock.h>
-
-#include <cmath>
-#include <numbers>
-#include <numeric>
-#include <random>
-
 #include "RunningEngine.h"
 #include "TempFolder.h"
 #include "TestContext.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <numbers>
+#include <numeric>
+#include <random>
 
 using testing::ElementsAre;
 

@@ -1,12 +1,11 @@
-#include <gmock/gmock.h>
-
-#include <chrono>
-
 #include "ErrorLog.h"
 #include "module/TestModule.h"
 #include "RunningEngine.h"
 #include "Streams.h"
 #include "TempFolder.h"
+
+#include <chrono>
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;

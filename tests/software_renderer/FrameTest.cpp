@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "common/Random15.h"
 #include "ErrorLog.h"
 #include "MakeMesh.h"
@@ -11,6 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <functional>
+#include <gmock/gmock.h>
 #include <limits>
 #include <new>
 #include <numbers>

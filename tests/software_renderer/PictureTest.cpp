@@ -1,8 +1,7 @@
-#include <gmock/gmock.h>
-
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 
+#include <gmock/gmock.h>
 #include <set>
 
 using testing::Each;

@@ -1,8 +1,8 @@
 // Angles between edges and at picked points: which picks measure one, and how it is shown.
-#include <gtest/gtest.h>
-
 #include "PickingView.h"
 #include "Tools/V4CAngularMarkup.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,11 +1,10 @@
 // What two or three picks on edges measure.
-#include <gtest/gtest.h>
+#include "MakeMesh.h"
+#include "PickingView.h"
 
 #include <cmath>
 #include <ctime>
-
-#include "MakeMesh.h"
-#include "PickingView.h"
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,11 +1,11 @@
-#include <gtest/gtest.h>
-
 #include "MakeParts.h"
 #include "RunningEngine.h"
 #include "TestScene.h"
 #include "TestSnapObserver.h"
 #include "TestView.h"
 #include "Tools/V4CSnapFinders.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,11 +1,11 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "MeasuringView.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Tools/V4CDistanceMarkup.h"
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CRadialMarkup.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "TestScene.h"
 #include "TestView.h"
 #include "Tools/V4CMeasureGeometry.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 #include <numbers>
 #include <optional>
 

@@ -1,10 +1,10 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "MakeMesh.h"
 #include "MeasuringView.h"
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CMeasureMarkup.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,9 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "MeasuringView.h"
 #include "TestSnapObserver.h"
 #include "Tools/V4CMeasureCommandState.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

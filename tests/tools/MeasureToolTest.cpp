@@ -1,6 +1,4 @@
 // Measuring as a user does it: with the mouse, in a model of two boxes of different heights.
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "GermanLocale.h"
 #include "MakeMesh.h"
@@ -13,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <gtest/gtest.h>
 #include <numbers>
 #include <utility>
 

@@ -1,10 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "MakeParts.h"
 #include "TestScene.h"
 #include "Tools/V4CMeshAnalyzer.h"
 
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <set>
 
 namespace

@@ -1,12 +1,12 @@
 // Snapping in a view, as the user's mouse and keys reach it.
-#include <gtest/gtest.h>
-
 #include "Animation/E3GCSkin.h"
 #include "MakeParts.h"
 #include "MeasuringView.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Scripting/Modules/V4CWqNode3.h"
 #include "Tools/V4CSnapObserver.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

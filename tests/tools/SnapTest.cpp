@@ -1,9 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "GCore.h"
 #include "TestScene.h"
 #include "TestSnapObserver.h"
 #include "TestView.h"
+
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,8 +1,7 @@
-#include <gtest/gtest.h>
-
 #include "Tools/V4CTesselator.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 #include <vector>
 
 namespace

@@ -1,11 +1,10 @@
-#include <gtest/gtest.h>
-
 #include "common/Random15.h"
 #include "GCore.h"
 #include "MeasuringView.h"
 #include "Tools/V4CTextInterface.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 
 namespace
 {

@@ -1,10 +1,9 @@
-#include "TestScene.h"
-
-#include <gmock/gmock.h>
-
 #include "MessageLog.h"
 #include "RunningEngine.h"
 #include "Streams.h"
+#include "TestScene.h"
+
+#include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

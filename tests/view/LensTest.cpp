@@ -1,9 +1,8 @@
 #include "TestScene.h"
 
-#include <gmock/gmock.h>
-
 #include <bit>
 #include <cmath>
+#include <gmock/gmock.h>
 #include <numbers>
 
 using testing::FloatNear;

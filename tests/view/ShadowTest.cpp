@@ -1,10 +1,9 @@
 #include "GCore.h"
 #include "View/E3GCShadow.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <array>
+#include <gtest/gtest.h>
 #include <limits>
 #include <random>
 #include <string>

@@ -1,26 +1,24 @@
 // The viewer as somebody in front of it uses it: real mouse and key events go to its window, and
 // the model that it shows is asked what has come of them.
 #include "Viewer.h"
+
 #include "Commands.h"
 #include "PluginFolder.h"
 #include "TempFolder.h"
 #include "VirtualDisplay.h"
 
-#include <gtest/gtest.h>
-
-#include <gdk/gdkkeysyms.h>
-#include <gdk/gdkx.h>
-
-#include <X11/extensions/XTest.h> // after the others: its macros have plain words for names
-
-#include <sys/resource.h>
-
 #include <array>
 #include <cmath>
 #include <csignal>
 #include <cstring>
+#include <gdk/gdkkeysyms.h>
+#include <gtest/gtest.h>
 #include <map>
 #include <sstream>
+#include <sys/resource.h>
+
+#include <gdk/gdkx.h>
+#include <X11/extensions/XTest.h>
 
 namespace
 {

@@ -1,6 +1,5 @@
 // Changes of whole rotations, scales and positions, at a time or in all keys.
 #include "Animation/E3GCKFtm.h"
-
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCAffine.h"
 #include "Scene/E3GCScene.h"

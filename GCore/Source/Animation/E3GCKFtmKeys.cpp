@@ -1,6 +1,5 @@
 // The keys of the transform controller.
 #include "Animation/E3GCKFtm.h"
-
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
 

@@ -1,6 +1,5 @@
 // How the transform controller is saved, and its snapshots.
 #include "Animation/E3GCKFtm.h"
-
 #include "Foundation/E3GCStream.h"
 
 #include <memory>

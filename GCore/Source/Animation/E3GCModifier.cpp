@@ -1,14 +1,14 @@
 #include "Animation/E3GCModifier.h"
 
-#include <algorithm>
-#include <cstring>
-#include <strings.h>
-#include <unordered_set>
-
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCNode.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+#include <unordered_set>
 
 namespace
 {

@@ -2,13 +2,13 @@
 // how it is shown in E3GCSkinView.cpp, and its file format in E3GCSkinStream.cpp.
 #include "Animation/E3GCSkin.h"
 
-#include <algorithm>
-#include <strings.h>
-
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
 #include "Graph/E3GCBone.h"
 #include "Graph/E3GCNode.h"
+
+#include <algorithm>
+#include <strings.h>
 
 namespace
 {

@@ -1,9 +1,5 @@
 // What the skin makes from its weights: the deformed mesh, and skins over converted meshes.
 #include "Animation/E3GCSkin.h"
-
-#include <algorithm>
-#include <utility>
-
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCWorkers.h"
@@ -11,6 +7,9 @@
 #include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCNumbering.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace
 {

@@ -1,5 +1,8 @@
 // Skins in files.
 #include "Animation/E3GCSkin.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCStream.h"
+#include "Graph/E3GCNode.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,10 +10,6 @@
 #include <unordered_set>
 #include <utility>
 #include <vector>
-
-#include "Foundation/E3GCCollection.h"
-#include "Foundation/E3GCStream.h"
-#include "Graph/E3GCNode.h"
 
 namespace
 {

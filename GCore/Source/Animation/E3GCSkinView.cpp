@@ -1,8 +1,5 @@
 // How a skin is shown: the weights of its vertices as colours, and its bones as properties.
 #include "Animation/E3GCSkin.h"
-
-#include <string>
-
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCXmlNode.h"
@@ -11,6 +8,8 @@
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCViewport.h"
+
+#include <string>
 
 // --- Colours
 

@@ -1,7 +1,5 @@
 #include "Animation/E3GCSubd.h"
 
-#include <strings.h>
-
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCLanguage.h"
@@ -13,6 +11,8 @@
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCViewport.h"
+
+#include <strings.h>
 
 namespace
 {

@@ -1,10 +1,9 @@
 // One Catmull-Clark pass. The order in which edges are numbered and points are added up is a part
 // of the result: it decides the last bits, and modifiers and materials refer to points by number.
 #include "Animation/E3GCSubd.h"
+#include "Foundation/E3GCWorkers.h"
 
 #include <algorithm>
-
-#include "Foundation/E3GCWorkers.h"
 
 uint32_t sdDOBJ::GetPointCount() const
 {

@@ -1,10 +1,9 @@
 // What the keys of a track make of a matrix, a numbered parameter or the points of a mesh.
-#include "Animation/E3GCTrack.h"
-
 #include "Animation/E3GCKFtm.h"
 #include "Animation/E3GCMorph.h"
 #include "Animation/E3GCParamControl.h"
 #include "Animation/E3GCSpline.h"
+#include "Animation/E3GCTrack.h"
 #include "common/Saturate.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCWorkers.h"

@@ -1,13 +1,13 @@
 #include "Foundation/E3CContext.h"
 
-#include <cstdarg>
-#include <cwchar>
-#include <utility>
-
 #include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCString.h"
+
+#include <cstdarg>
+#include <cwchar>
+#include <utility>
 
 void E3_CONTEXT::DeleteThis() { delete this; }
 

@@ -1,13 +1,13 @@
 #include "Foundation/E3GCCollection.h"
 
+#include "Foundation/E3GCError.h"
+#include "Foundation/E3GCString.h"
+#include "Graph/E3GCGeneric.h"
+
 #include <algorithm>
 #include <memory>
 #include <new>
 #include <utility>
-
-#include "Foundation/E3GCError.h"
-#include "Foundation/E3GCString.h"
-#include "Graph/E3GCGeneric.h"
 
 namespace
 {

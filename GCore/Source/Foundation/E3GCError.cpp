@@ -1,14 +1,14 @@
 #include "Foundation/E3GCError.h"
 
+#include "common/Meanwhile.h"
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCString.h"
+
 #include <cstdio>
 #include <cstring>
 #include <cwchar>
 #include <gtk/gtk.h>
 #include <utility>
-
-#include "common/Meanwhile.h"
-#include "Foundation/E3CContext.h"
-#include "Foundation/E3GCString.h"
 
 namespace
 {

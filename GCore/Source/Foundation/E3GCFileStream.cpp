@@ -1,5 +1,10 @@
 #include "Foundation/E3GCFileStream.h"
 
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCError.h"
+#include "Foundation/E3GCPlatform.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -9,11 +14,6 @@
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3CContext.h"
-#include "Foundation/E3GCError.h"
-#include "Foundation/E3GCPlatform.h"
 
 namespace
 {

@@ -1,13 +1,13 @@
 // The engine's formatter. It walks the format itself, because the C library's wide printf reads %s
 // as narrow text, gives up on characters that the locale refuses, and says nothing useful about a
 // buffer that is too small.
+#include "Foundation/E3GCString.h"
+
 #include <algorithm>
 #include <clocale>
 #include <cstddef>
 #include <cstdio>
 #include <cwchar>
-
-#include "Foundation/E3GCString.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 #include "Foundation/E3GCGuid.h"
 
-#include <cstdio>
-
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+
+#include <cstdio>
 
 char* e3_GUID::ToStr(char* buffer) const
 {

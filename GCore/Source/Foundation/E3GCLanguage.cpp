@@ -1,16 +1,16 @@
 #include "Foundation/E3GCLanguage.h"
 
-#include <cstdarg>
-#include <cwchar>
-#include <memory>
-#include <utility>
-#include <vector>
-
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCPlugin.h"
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+
+#include <cstdarg>
+#include <cwchar>
+#include <memory>
+#include <utility>
+#include <vector>
 
 namespace TeruGCore
 {

@@ -1,14 +1,13 @@
 // Apart from the rest of the engine's memory, so that programs that only work on arrays can be built
 // with it.
 #include "Foundation/E3GCMemory.h"
+#include "Foundation/E3GCWorkers.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <sys/mman.h>
-
-#include "Foundation/E3GCWorkers.h"
 
 static constexpr size_t HUGEPAGE = 2 << 20;
 

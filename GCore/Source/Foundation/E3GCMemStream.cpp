@@ -1,11 +1,11 @@
+#include "Foundation/E3GCError.h"
+#include "Foundation/E3GCFileStream.h"
+#include "Foundation/E3GCMemory.h"
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <strings.h>
-
-#include "Foundation/E3GCError.h"
-#include "Foundation/E3GCFileStream.h"
-#include "Foundation/E3GCMemory.h"
 
 namespace
 {

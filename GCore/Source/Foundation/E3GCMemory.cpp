@@ -1,5 +1,8 @@
 #include "Foundation/E3GCMemory.h"
 
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3GCError.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -7,9 +10,6 @@
 #include <glib.h>
 #include <new>
 #include <unordered_map>
-
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3GCError.h"
 
 namespace
 {

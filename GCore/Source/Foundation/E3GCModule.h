@@ -4,16 +4,16 @@
 //     const E3MODULE e3_module = {.classes = {{"my_class", L"For people", 0, MakeMine}}};
 #pragma once
 
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3GCFileType.h"
+#include "Foundation/E3GCPlugin.h"
+#include "Graph/E3GCInterface.h"
+
 #include <iterator>
 #include <strings.h>
 #include <type_traits>
 #include <utility>
 #include <vector>
-
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3GCFileType.h"
-#include "Foundation/E3GCPlugin.h"
-#include "Graph/E3GCInterface.h"
 
 struct E3MODULE {
     struct CLASS {

@@ -1,9 +1,9 @@
 // Patterns of file names.
+#include "Foundation/E3GCString.h"
+
 #include <cwchar>
 #include <cwctype>
 #include <string>
-
-#include "Foundation/E3GCString.h"
 
 namespace
 {

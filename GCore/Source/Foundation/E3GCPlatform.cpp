@@ -1,5 +1,9 @@
 #include "Foundation/E3GCPlatform.h"
 
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3GCStream.h"
+#include "Foundation/E3GCString.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -14,10 +18,6 @@
 #include <limits>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3GCStream.h"
-#include "Foundation/E3GCString.h"
 
 namespace files = std::filesystem;
 

@@ -1,12 +1,12 @@
 #include "Foundation/E3GCStack.h"
 
-#include <cstring>
-#include <new>
-#include <utility>
-
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCString.h"
+
+#include <cstring>
+#include <new>
+#include <utility>
 
 namespace
 {

@@ -1,5 +1,10 @@
 #include "Foundation/E3GCStream.h"
 
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCString.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstdarg>
@@ -8,11 +13,6 @@
 #include <limits>
 #include <memory>
 #include <strings.h>
-
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3CContext.h"
-#include "Foundation/E3GCCollection.h"
-#include "Foundation/E3GCString.h"
 
 namespace
 {

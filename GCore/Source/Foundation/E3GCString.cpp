@@ -1,13 +1,13 @@
 #include "Foundation/E3GCString.h"
 
+#include "Foundation/E3GCStream.h"
+
 #include <algorithm>
 #include <cstring>
 #include <cwchar>
 #include <cwctype>
 #include <limits>
 #include <new>
-
-#include "Foundation/E3GCStream.h"
 
 namespace
 {

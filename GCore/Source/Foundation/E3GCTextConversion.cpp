@@ -1,9 +1,9 @@
 // Multibyte text to wide text and back.
+#include "Foundation/E3GCString.h"
+
 #include <climits>
 #include <cstring>
 #include <cwchar>
-
-#include "Foundation/E3GCString.h"
 
 namespace
 {

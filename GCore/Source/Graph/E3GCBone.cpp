@@ -1,9 +1,5 @@
 #include "Graph/E3GCBone.h"
 
-#include <cmath>
-#include <numbers>
-#include <utility>
-
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCNode.h"
@@ -16,6 +12,10 @@
 #include "View/E3GCHitTest.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
+
+#include <cmath>
+#include <numbers>
+#include <utility>
 
 namespace
 {

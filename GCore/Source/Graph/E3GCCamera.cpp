@@ -1,10 +1,5 @@
 #include "Graph/E3GCCamera.h"
 
-#include <algorithm>
-#include <cstring>
-#include <strings.h>
-#include <utility>
-
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCIcons.h"
 #include "Graph/E3GCNode.h"
@@ -16,6 +11,11 @@
 #include "View/E3GCHitTest.h"
 #include "View/E3GCRenderSpec.h"
 #include "View/E3GCViewport.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+#include <utility>
 
 namespace
 {

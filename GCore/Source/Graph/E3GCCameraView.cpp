@@ -1,9 +1,5 @@
 // A camera's points as matrices: what lenses look through, where the icon stands, and the mending
 // of up points that give no direction.
-#include <algorithm>
-#include <cmath>
-#include <numbers>
-
 #include "Foundation/E3CContext.h"
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCNode.h"
@@ -11,6 +7,10 @@
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCViewMatrix.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 
 namespace
 {

@@ -1,9 +1,5 @@
 #include "Graph/E3GCGeneric.h"
 
-#include <algorithm>
-#include <cstdio>
-#include <strings.h>
-
 #include "Animation/E3GCControl.h"
 #include "Animation/E3GCParamControl.h"
 #include "Foundation/E3CApi.h"
@@ -11,6 +7,10 @@
 #include "Graph/E3GCParam.h"
 #include "Graph/E3GCPointer.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <strings.h>
 
 namespace
 {

@@ -1,11 +1,11 @@
 #include "Graph/E3GCInterface.h"
 
+#include "common/ChangingList.h"
+
 #include <cstddef>
 #include <memory_resource>
 #include <strings.h>
 #include <utility>
-
-#include "common/ChangingList.h"
 
 void e3_LINKBASE::Follow(e3_interface* newObject)
 {

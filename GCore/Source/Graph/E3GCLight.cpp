@@ -1,8 +1,5 @@
 #include "Graph/E3GCLight.h"
 
-#include <strings.h>
-#include <utility>
-
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCNode.h"
@@ -12,6 +9,9 @@
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCViewMatrix.h"
 #include "Scene/E3GCScene.h"
+
+#include <strings.h>
+#include <utility>
 
 namespace
 {

@@ -1,11 +1,11 @@
 #include "Graph/E3GCLightCache.h"
 
-#include <cmath>
-
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCViewMatrix.h"
 #include "Scene/E3GCScene.h"
+
+#include <cmath>
 
 LIGHTCACHE::LIGHTCACHE(e3_NODE* lightNode)
     : node(lightNode), light(static_cast<LIGHT3D*>(lightNode->CastObject(e3_TYPE_LIGHT)))

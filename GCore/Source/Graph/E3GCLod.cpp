@@ -1,11 +1,11 @@
 #include "Graph/E3GCLod.h"
 
+#include "Foundation/E3GCStream.h"
+#include "Scene/E3GCScene.h"
+
 #include <algorithm>
 #include <cmath>
 #include <strings.h>
-
-#include "Foundation/E3GCStream.h"
-#include "Scene/E3GCScene.h"
 
 namespace
 {

@@ -1,7 +1,6 @@
-#include "Graph/E3GCMaterialTable.h"
-
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCMaterialTable.h"
 #include "Graph/E3GCPalette.h"
 #include "Graph/E3GCShader.h"
 #include "Images/E3GCPicture.h"

@@ -1,12 +1,5 @@
 #include "Graph/E3GCNode.h"
 
-#include <algorithm>
-#include <cstdio>
-#include <cstring>
-#include <memory_resource>
-#include <new>
-#include <unordered_set>
-
 #include "Animation/E3GCControl.h"
 #include "Animation/E3GCModifier.h"
 #include "Foundation/E3CApi.h"
@@ -18,6 +11,13 @@
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <memory_resource>
+#include <new>
+#include <unordered_set>
 
 // New nodes take the palette's colours in turn, so that neighbours can be told apart.
 static uint8_t nextColor = 1;

@@ -8,13 +8,13 @@
 // class comes from a module. Whoever is called on the way may change the tree.
 #pragma once
 
-#include <memory>
-
 #include "Graph/E3GCGeneric.h"
 #include "Graph/E3GCPointer.h"
 #include "Math/E3GCBox.h"
 #include "Math/E3GCMatrix3d.h"
 #include "View/E3GCRenderSpec.h"
+
+#include <memory>
 
 struct e3_HITTEST;
 class e3_NODE;

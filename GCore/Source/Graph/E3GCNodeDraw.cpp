@@ -1,6 +1,4 @@
 // A node's bounds, its part in a frame, and picking.
-#include <algorithm>
-
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCIcons.h"
@@ -15,6 +13,8 @@
 #include "View/E3GCShadow.h"
 #include "View/E3GCViewport.h"
 #include "View/E3GCWidget.h"
+
+#include <algorithm>
 
 namespace
 {

@@ -1,11 +1,11 @@
-#include <memory_resource>
-#include <vector>
-
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
+
+#include <memory_resource>
+#include <vector>
 
 // Copies a matrix to where a node keeps it; false when memory runs out.
 static bool Store(std::unique_ptr<MATRIX3D>& place, const MATRIX3D* matrix)

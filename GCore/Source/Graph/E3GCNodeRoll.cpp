@@ -1,10 +1,10 @@
 // The roll of a camera node: how far its view is turned about the line of sight.
-#include <algorithm>
-#include <cmath>
-
 #include "Graph/E3GCCamera.h"
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCAngleAxis.h"
+
+#include <algorithm>
+#include <cmath>
 
 // Where the up point of a view without roll lies: along +Z, or along +Y for a view along Z.
 static POINT3D Upright(const POINT3D& direction)

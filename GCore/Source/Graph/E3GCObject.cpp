@@ -1,11 +1,11 @@
 #include "Graph/E3GCObject.h"
 
-#include <strings.h>
-
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCPointer.h"
 #include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCMesh.h"
+
+#include <strings.h>
 
 constexpr uint16_t CHUNK_BASE = 0x100;
 

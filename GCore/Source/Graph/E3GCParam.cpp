@@ -1,15 +1,15 @@
 #include "Graph/E3GCParam.h"
 
-#include <algorithm>
-#include <utility>
-#include <variant>
-
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCGuid.h"
 #include "Foundation/E3GCString.h"
 #include "Graph/E3GCPointer.h"
 #include "Math/E3GCMatrix3d.h"
+
+#include <algorithm>
+#include <utility>
+#include <variant>
 
 namespace
 {

@@ -7,15 +7,15 @@
 // themselves.
 #pragma once
 
+#include "common/ChangingList.h"
+#include "Graph/E3GCLod.h"
+#include "Graph/E3GCNode.h"
+
 #include <deque>
 #include <memory>
 #include <optional>
 #include <typeinfo>
 #include <vector>
-
-#include "common/ChangingList.h"
-#include "Graph/E3GCLod.h"
-#include "Graph/E3GCNode.h"
 
 // The places of all walks under way. RemoveChild tells it who leaves.
 inline ChangingChain<e3_NODE> treePlaces;

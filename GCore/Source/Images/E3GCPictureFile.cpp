@@ -1,7 +1,5 @@
 // Pictures in files, streams and scene files. The modules of the formats decode and encode; this
 // side chooses them, judges what they did and remembers where a picture came from.
-#include "Images/E3GCPicture.h"
-
 #include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
@@ -12,6 +10,7 @@
 #include "Foundation/E3GCPlatform.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCPointer.h"
+#include "Images/E3GCPicture.h"
 #include "Scene/E3GCExport.h"
 
 #include <cstring>

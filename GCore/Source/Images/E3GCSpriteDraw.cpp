@@ -1,11 +1,10 @@
 // How sprites are drawn and picked. Markup lies in the world, but its circles are round on the
 // screen: points are projected, moved by pixels and turned back.
-#include "Images/E3GCSprite.h"
-
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Images/E3GCSprite.h"
 #include "Math/E3GCBox.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"

@@ -1,8 +1,7 @@
 // Sprites under the manipulation widget: a drag moves or scales the label, moves knots around their
 // reference points, and sets anchors down where the pointer is.
-#include "Images/E3GCSprite.h"
-
 #include "Foundation/E3GCCollection.h"
+#include "Images/E3GCSprite.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCHitTest.h"
 #include "View/E3GCWidget.h"

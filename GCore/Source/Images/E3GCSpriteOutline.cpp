@@ -1,11 +1,10 @@
 // A sprite as a mesh of coloured lines: its markup and the outline of its label, as the active
 // viewport shows them. Exports and conversions take this mesh.
-#include "Images/E3GCSprite.h"
-
 #include "common/Saturate.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCArray3d.h"
+#include "Images/E3GCSprite.h"
 #include "Mesh/E3GCConvert.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"

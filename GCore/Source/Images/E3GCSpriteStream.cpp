@@ -1,13 +1,12 @@
 // Sprites in scene files. Values that are as in a new sprite are left out. Points stand in front of
 // the lines, which name them by their places.
-#include "Images/E3GCSprite.h"
-
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCProperty.h"
+#include "Images/E3GCSprite.h"
 
 #include <algorithm>
 #include <cstring>

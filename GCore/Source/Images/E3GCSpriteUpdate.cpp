@@ -1,12 +1,11 @@
 // Where the parts of a sprite are: its points follow nodes and meshes, and its label gets a place
 // in the viewport that is about to be drawn or picked.
-#include "Images/E3GCSprite.h"
-
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
 #include "Images/E3GCPicture.h"
+#include "Images/E3GCSprite.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCHitTest.h"

@@ -1,13 +1,13 @@
 // What the faces and corners of a conversion's results take from the source.
 #include "Mesh/E3GCConversion.h"
 
-#include <algorithm>
-#include <ranges>
-
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <ranges>
 
 namespace
 {

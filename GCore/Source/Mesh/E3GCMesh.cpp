@@ -1,14 +1,14 @@
 #include "Mesh/E3GCMesh.h"
 
-#include <algorithm>
-#include <cstring>
-#include <strings.h>
-
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCLanguage.h"
 #include "Graph/E3GCShader.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCLens.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
 
 namespace
 {

@@ -2,6 +2,12 @@
 // short one. Stored numbers are checked where they enter: Fits holds each form against the header
 // and the length of its chunk, the stream grants the memory, and the decoders stop at the end of
 // their bytes.
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCStream.h"
+#include "Graph/E3GCMaterial.h"
+#include "Math/E3GCPoint.h"
+#include "Mesh/E3GCIndexCompressor.h"
+#include "Mesh/E3GCMesh.h"
 #include "Mesh/E3GCVBuffer.h"
 
 #include <algorithm>
@@ -9,13 +15,6 @@
 #include <cmath>
 #include <limits>
 #include <unordered_map>
-
-#include "Foundation/E3CContext.h"
-#include "Foundation/E3GCStream.h"
-#include "Graph/E3GCMaterial.h"
-#include "Math/E3GCPoint.h"
-#include "Mesh/E3GCIndexCompressor.h"
-#include "Mesh/E3GCMesh.h"
 
 namespace
 {

@@ -1,8 +1,7 @@
 // The geometry cache of a mesh as a whole: what is asked for, built, flushed and freed.
-#include "Mesh/E3GCMesh.h"
-
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCNode.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCViewport.h"
 

@@ -1,16 +1,16 @@
 // Brings the geometry cache up to date: finds out which of the wanted parts are missing, drops what
 // depends on them, and computes all that in one fixed order.
 
-#include <atomic>
-#include <cmath>
-#include <numbers>
-#include <optional>
-
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
+
+#include <atomic>
+#include <cmath>
+#include <numbers>
+#include <optional>
 
 namespace
 {

@@ -1,15 +1,5 @@
 // Makes a mesh from a file or a module safe to use: indices lead somewhere, numbers are numbers,
 // materials are those of the scene. What had to be repaired is told, and nothing ends the check.
-#include "Mesh/E3GCMesh.h"
-
-#include <algorithm>
-#include <atomic>
-#include <cmath>
-#include <functional>
-#include <string>
-#include <utility>
-#include <vector>
-
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -18,7 +8,16 @@
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace
 {

@@ -1,13 +1,12 @@
 // Copies: of whole meshes, of chosen elements, and buffers made from other buffers.
-#include "Mesh/E3GCMesh.h"
-
-#include <algorithm>
-#include <cstring>
-
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCError.h"
 #include "Math/E3GCMatrix3d.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace
 {

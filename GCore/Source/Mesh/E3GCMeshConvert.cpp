@@ -1,15 +1,14 @@
 // Conversion of a mesh into a form that suits others: what becomes of each face, the unwelded way,
 // and what both ways share at the end.
+#include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCError.h"
 #include "Mesh/E3GCConversion.h"
+#include "Scene/E3GCScene.h"
 
 #include <algorithm>
 #include <functional>
 #include <memory>
 #include <numeric>
-
-#include "Foundation/E3GCCollection.h"
-#include "Foundation/E3GCError.h"
-#include "Scene/E3GCScene.h"
 
 namespace
 {

@@ -1,17 +1,16 @@
 // Changes to a finished mesh. Other meshes may use its buffers, so each change begins with
 // UnShareItem, and it ends with a flush of what was made from the old elements.
-#include "Mesh/E3GCMesh.h"
-
-#include <algorithm>
-#include <cstring>
-#include <utility>
-
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCShader.h"
 #include "Math/E3GCAngleAxis.h"
 #include "Math/E3GCMatrix3d.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace
 {

@@ -1,10 +1,9 @@
 // What a mesh tells about itself: parameters, bounds, and whether it equals another one.
+#include "Foundation/E3GCWorkers.h"
+#include "Math/E3GCMatrix3d.h"
 #include "Mesh/E3GCMesh.h"
 
 #include <algorithm>
-
-#include "Foundation/E3GCWorkers.h"
-#include "Math/E3GCMatrix3d.h"
 
 e3_WORD TOBJ3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {

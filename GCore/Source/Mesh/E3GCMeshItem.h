@@ -4,11 +4,11 @@
 // (sizeid), and one runs parallel to another and always has as many elements (parentid).
 #pragma once
 
-#include <optional>
-#include <span>
-
 #include "Foundation/E3GCString.h"
 #include "Mesh/E3GCVBuffer.h"
+
+#include <optional>
+#include <span>
 
 // One face or line: the indices of its corners, in the mesh's arena. Null while it has none.
 using e3_FACE = uint32_t*;

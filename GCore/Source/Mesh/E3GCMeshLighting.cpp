@@ -1,8 +1,6 @@
 // The passes that light the vertices or the facets of a mesh on the processor, and add highlights.
 // The geometry cache decides when each runs, and makes the arrays.
 
-#include <cmath>
-
 #include "common/Saturate.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Graph/E3GCMaterial.h"
@@ -11,6 +9,8 @@
 #include "Scene/E3GCScene.h"
 #include "View/E3GCLens.h"
 #include "View/E3GCViewport.h"
+
+#include <cmath>
 
 namespace
 {

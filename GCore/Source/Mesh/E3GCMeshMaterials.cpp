@@ -1,14 +1,13 @@
 // The materials of a mesh: one for the whole mesh, or one for each face and line.
-#include "Mesh/E3GCMesh.h"
-
-#include <algorithm>
-#include <unordered_set>
-
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCPalette.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
+
+#include <algorithm>
+#include <unordered_set>
 
 namespace
 {

@@ -1,13 +1,12 @@
 // Makes a mesh smaller without changing what it shows: equal elements become one, unused ones go,
 // and what is the same for all faces or lines becomes a field of the mesh.
+#include "Foundation/E3GCWorkers.h"
 #include "Mesh/E3GCMesh.h"
+#include "Mesh/E3GCNumbering.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-
-#include "Foundation/E3GCWorkers.h"
-#include "Mesh/E3GCNumbering.h"
 
 namespace
 {

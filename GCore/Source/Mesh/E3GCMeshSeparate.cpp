@@ -1,13 +1,12 @@
 // Splits a mesh into new ones, by materials or by what shares no point.
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCMaterial.h"
 #include "Mesh/E3GCMesh.h"
+#include "Scene/E3GCScene.h"
 
 #include <algorithm>
 #include <numeric>
 #include <unordered_map>
-
-#include "Foundation/E3GCCollection.h"
-#include "Graph/E3GCMaterial.h"
-#include "Scene/E3GCScene.h"
 
 namespace
 {

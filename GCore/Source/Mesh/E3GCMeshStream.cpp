@@ -1,14 +1,13 @@
 // Meshes in files: the mesh's own values, then its items. Equal corner lists are written once; the
 // items that have them share a buffer when they come back.
-#include "Mesh/E3GCMesh.h"
-
-#include <algorithm>
-#include <limits>
-
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCStream.h"
 #include "Graph/E3GCMaterial.h"
 #include "Math/E3GCMatrix3d.h"
+#include "Mesh/E3GCMesh.h"
+
+#include <algorithm>
+#include <limits>
 
 namespace
 {

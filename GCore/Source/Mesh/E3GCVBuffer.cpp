@@ -1,14 +1,14 @@
 #include "Mesh/E3GCVBuffer.h"
 
+#include "Foundation/E3GCError.h"
+#include "Math/E3GCPoint.h"
+#include "Mesh/E3GCMeshItem.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <strings.h>
-
-#include "Foundation/E3GCError.h"
-#include "Math/E3GCPoint.h"
-#include "Mesh/E3GCMeshItem.h"
 
 namespace
 {

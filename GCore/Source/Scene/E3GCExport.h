@@ -2,11 +2,11 @@
 // wants as files, and the list of files that a model uses. Modules fill and read them too.
 #pragma once
 
-#include <list>
-
 #include "E3Types.h"
 #include "Foundation/E3GCGuid.h"
 #include "Graph/E3GCInterface.h"
+
+#include <list>
 
 class e3_MEM;
 class e3_NODE;

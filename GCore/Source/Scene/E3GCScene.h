@@ -8,12 +8,12 @@
 // and doesn't report.
 #pragma once
 
+#include "Graph/E3GCNode.h"
+#include "Scene/E3GCRender.h"
+
 #include <deque>
 #include <memory>
 #include <vector>
-
-#include "Graph/E3GCNode.h"
-#include "Scene/E3GCRender.h"
 
 class CAMERA3D;
 class DRIVER3D;

@@ -2,9 +2,9 @@
 // service object.
 #pragma once
 
-#include <algorithm>
-
 #include "Math/E3GCBox.h"
+
+#include <algorithm>
 
 struct ANGLEAXISex;
 class MATRIX3D;

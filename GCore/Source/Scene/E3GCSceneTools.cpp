@@ -1,4 +1,10 @@
 // Operations that rework a whole scene: its hierarchy, its axes and its meshes.
+#include "Animation/E3GCControl.h"
+#include "Foundation/E3CApi.h"
+#include "Foundation/E3CContext.h"
+#include "Foundation/E3GCCollection.h"
+#include "Graph/E3GCTreeWalk.h"
+#include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCPartList.h"
 #include "Scene/E3GCScene.h"
 #include "Scene/E3GCSceneGeometry.h"
@@ -11,13 +17,6 @@
 #include <tuple>
 #include <unordered_set>
 #include <vector>
-
-#include "Animation/E3GCControl.h"
-#include "Foundation/E3CApi.h"
-#include "Foundation/E3CContext.h"
-#include "Foundation/E3GCCollection.h"
-#include "Graph/E3GCTreeWalk.h"
-#include "Mesh/E3GCMesh.h"
 
 namespace
 {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Math/E3GCPoint.h"
 #include "V4CInstanceObject.h"
 #include "V4CString.h"

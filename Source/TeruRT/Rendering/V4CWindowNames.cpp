@@ -1,8 +1,9 @@
 #include "Rendering/V4CWindowNames.h"
 
-#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <initializer_list>
+
+#include <gdk/gdkx.h>
 
 static GdkWindow* GetEmbeddedGdk(GtkWidget* view)
 {

@@ -1,9 +1,8 @@
 // A host's stream as the engine's readers and writers know streams. It lives for one load or save.
 #pragma once
 
-#include "include/V4CRuntime.h"
-
 #include "Foundation/E3GCStream.h"
+#include "include/V4CRuntime.h"
 #include "V4CInstanceObject.h"
 
 class V4CZQCrossOverStream final : public e3_STREAM, public V4CInstanceObject

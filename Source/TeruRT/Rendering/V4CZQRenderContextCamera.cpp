@@ -1,7 +1,6 @@
 // The view's camera as the host's record, and back.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "GCore.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 

@@ -1,11 +1,10 @@
 // The host's model comes into the scene, and is made ready for animation and scripts.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3GCFileFormat.h"
 #include "Foundation/E3GCFileType.h"
 #include "Rendering/V4CFormatOptions.h"
 #include "Rendering/V4CZQCrossOverStream.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"

@@ -1,9 +1,8 @@
 // The tree of the scene as the host sees it: its handles are the engine's nodes, and null stands
 // for the scene where a parent is asked for.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "GCore.h"
 #include "Graph/E3GCTreeWalk.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scripting/Modules/V4CWqScene.h"
 
 #include <cmath>

@@ -1,10 +1,9 @@
 // The view's settings as the host reads and writes them, through one pair of operations. The
 // instance answers those of scripts and animation itself.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "Graph/E3GCGeneric.h"
 #include "Rendering/V4CColors.h"
 #include "Rendering/V4CTransientGraphics.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqScene.h"
 

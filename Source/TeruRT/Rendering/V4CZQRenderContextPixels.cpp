@@ -1,10 +1,9 @@
 // Pictures of the view in the host's memory, and the host's pictures over the view.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "common/Meanwhile.h"
 #include "GCore.h"
 #include "Rendering/V4CPainting.h"
 #include "Rendering/V4CTransientGraphics.h"
+#include "Rendering/V4CZQRenderContext.h"
 
 #include <algorithm>
 #include <cstdlib>

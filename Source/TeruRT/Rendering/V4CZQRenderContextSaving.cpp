@@ -1,6 +1,4 @@
 // The host's scene as a file of any format, and steps that clean it up.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCFileFormat.h"
@@ -9,6 +7,7 @@
 #include "Rendering/V4CFormatOptions.h"
 #include "Rendering/V4CReduceOptions.h"
 #include "Rendering/V4CZQCrossOverStream.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCExport.h"
 #include "Scene/E3GCScene.h"
 

@@ -1,8 +1,7 @@
 // The cross-section: the host's record, and the engine's clip plane that follows it.
-#include "Rendering/V4CZQRenderContext.h"
-
 #include "GCore.h"
 #include "Rendering/V4CColors.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "V4CTeruInstance.h"
 
 #include <algorithm>

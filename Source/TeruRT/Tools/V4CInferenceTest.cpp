@@ -1,7 +1,6 @@
 // Which snap a hit gets: a circular edge before a straight one, and else a free point.
-#include "Tools/V4CSnapFinders.h"
-
 #include "Graph/E3GCObject.h"
+#include "Tools/V4CSnapFinders.h"
 
 #include <algorithm>
 #include <cmath>

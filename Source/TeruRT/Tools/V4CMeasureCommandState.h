@@ -3,7 +3,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Math/E3GCPoint.h"
 #include "Tools/V4CMeasureMarkup.h"
 #include "Tools/V4CSnap.h"

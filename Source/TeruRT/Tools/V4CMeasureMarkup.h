@@ -3,10 +3,9 @@
 // time all of it, into a new sprite.
 #pragma once
 
-#include "include/V4CRuntime.h"
-
 #include "Graph/E3GCPointer.h"
 #include "Images/E3GCSprite.h"
+#include "include/V4CRuntime.h"
 #include "Math/E3GCPoint.h"
 
 #include <vector>

@@ -1,11 +1,10 @@
 // What the user may snap to, what lies under the cursor now, and what has been picked.
 #pragma once
 
+#include "common/RecentMap.h"
 #include "Tools/V4CMeshAnalyzer.h"
 #include "Tools/V4CSelectObserver.h"
 #include "Tools/V4CSnap.h"
-
-#include "common/RecentMap.h"
 
 #include <memory>
 #include <optional>

@@ -1,10 +1,9 @@
 #include "Tools/V4CZQSnapObserver.h"
 
-#include "include/V4CRuntime.h"
-
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCObject.h"
 #include "Graph/E3GCPalette.h"
+#include "include/V4CRuntime.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScene.h"

@@ -1,5 +1,13 @@
 #include "Export.h"
 
+#include "Gltf.h"
+#include "Graph/E3GCLight.h"
+#include "Keep.h"
+#include "MaterialKeys.h"
+#include "Matrix.h"
+#include "Stl.h"
+#include "Vertices.h"
+
 #include <algorithm>
 #include <assimp/ColladaMetaData.h>
 #include <assimp/commonMetaData.h>
@@ -9,14 +17,6 @@
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
-
-#include "Gltf.h"
-#include "Graph/E3GCLight.h"
-#include "Keep.h"
-#include "MaterialKeys.h"
-#include "Matrix.h"
-#include "Stl.h"
-#include "Vertices.h"
 
 namespace
 {

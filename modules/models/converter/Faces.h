@@ -1,11 +1,11 @@
 // What all readers of meshes do with faces.
 #pragma once
 
-#include <algorithm>
-#include <span>
-
 #include "Foundation/E3GCMemory.h"
 #include "Keep.h"
+
+#include <algorithm>
+#include <span>
 
 // In how many places the corners lie, at most 3: a face needs as many. place(corner) numbers them.
 template<class Place> int CountPlaces(std::span<const uint32_t> corners, const Place& place)

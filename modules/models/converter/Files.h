@@ -4,7 +4,6 @@
 
 #include <assimp/DefaultIOSystem.h>
 #include <assimp/IOStream.hpp>
-
 #include <span>
 #include <string>
 #include <string_view>

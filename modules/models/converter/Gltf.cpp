@@ -1,5 +1,12 @@
 #include "Gltf.h"
 
+#include "Export.h"
+#include "Graph/E3GCLight.h"
+#include "Graph/E3GCMaterial.h"
+#include "LinearColor.h"
+#include "Matrix.h"
+#include "Vertices.h"
+
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -10,13 +17,6 @@
 #include <set>
 #include <utility>
 #include <vector>
-
-#include "Export.h"
-#include "Graph/E3GCLight.h"
-#include "Graph/E3GCMaterial.h"
-#include "LinearColor.h"
-#include "Matrix.h"
-#include "Vertices.h"
 
 namespace
 {

@@ -2,8 +2,8 @@
 // of shapes and all but four bones a point, and fails where a clip is called like a node.
 #pragma once
 
-#include <string>
-
 #include "Model.h"
+
+#include <string>
 
 std::string WriteGltf(const MODEL& model);

@@ -1,12 +1,11 @@
 // From Assimp's scene to the records of Model.h.
 #pragma once
 
-#include <assimp/scene.h>
-
-#include <span>
-
 #include "Keep.h"
 #include "Model.h"
+
+#include <assimp/scene.h>
+#include <span>
 
 class ModelFiles;
 

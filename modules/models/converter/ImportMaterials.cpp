@@ -1,4 +1,7 @@
+#include "Files.h"
 #include "Import.h"
+#include "LinearColor.h"
+#include "MaterialKeys.h"
 
 #include <algorithm>
 #include <assimp/GltfMaterial.h>
@@ -6,10 +9,6 @@
 #include <optional>
 #include <string>
 #include <vector>
-
-#include "Files.h"
-#include "LinearColor.h"
-#include "MaterialKeys.h"
 
 namespace
 {

@@ -1,6 +1,11 @@
 // Assimp's meshes have one material each, and one vertex for all that a corner has. Here a node's
 // meshes become one, and equal points, normals and texture points become one each.
+#include "Faces.h"
+#include "Foundation/E3GCWorkers.h"
 #include "Import.h"
+#include "LinearColor.h"
+#include "Matrix.h"
+#include "Mesh/E3GCNumbering.h"
 
 #include <algorithm>
 #include <array>
@@ -9,12 +14,6 @@
 #include <map>
 #include <string_view>
 #include <vector>
-
-#include "Faces.h"
-#include "Foundation/E3GCWorkers.h"
-#include "LinearColor.h"
-#include "Matrix.h"
-#include "Mesh/E3GCNumbering.h"
 
 namespace
 {

@@ -1,4 +1,7 @@
+#include "Export.h"
+#include "Graph/E3GCLight.h"
 #include "Import.h"
+#include "Matrix.h"
 
 #include <algorithm>
 #include <assimp/camera.h>
@@ -7,10 +10,6 @@
 #include <map>
 #include <string>
 #include <vector>
-
-#include "Export.h"
-#include "Graph/E3GCLight.h"
-#include "Matrix.h"
 
 namespace
 {

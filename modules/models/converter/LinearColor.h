@@ -1,10 +1,10 @@
 // glTF counts light, all others count what a screen gets.
 #pragma once
 
+#include "Math/E3GCPoint.h"
+
 #include <cmath>
 #include <string_view>
-
-#include "Math/E3GCPoint.h"
 
 inline bool IsGltf(std::string_view type) { return type == "glb" || type == "gltf"; }
 

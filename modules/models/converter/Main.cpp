@@ -7,11 +7,18 @@
 // File 0 holds the model's bytes, or its records when it is to be written; the answer, a MODEL or
 // MODELFILES, goes to file 1. File 3 hears how far the work is: a byte of percent each time, and
 // CONVERTER_DONE when the answer is complete.
+#include "../Protocol.h"
+#include "Export.h"
+#include "Files.h"
+#include "Import.h"
+#include "ModelFile.h"
+#include "Obj.h"
+#include "Stl.h"
+
+#include <algorithm>
 #include <assimp/Importer.hpp>
 #include <assimp/postprocess.h>
 #include <assimp/ProgressHandler.hpp>
-
-#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <iconv.h>
@@ -24,14 +31,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include "../Protocol.h"
-#include "Export.h"
-#include "Files.h"
-#include "Import.h"
-#include "ModelFile.h"
-#include "Obj.h"
-#include "Stl.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 // Which property of Assimp's materials is which parameter of the engine's, for both directions.
 #pragma once
 
-#include <assimp/material.h>
-
 #include "Graph/E3GCMaterial.h"
+
+#include <assimp/material.h>
 
 struct MATERIALKEY {
     const char* name;

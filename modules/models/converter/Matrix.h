@@ -1,9 +1,9 @@
 // Matrices on their way from Assimp and to it: points are columns there and rows here.
 #pragma once
 
-#include <assimp/types.h>
-
 #include "Math/E3GCMatrix3d.h"
+
+#include <assimp/types.h>
 
 inline MATRIX3D ToRows(const aiMatrix4x4& from)
 {

@@ -1,12 +1,12 @@
 #include "Obj.h"
 
+#include "Faces.h"
+#include "Mesh/E3GCNumbering.h"
+
 #include <charconv>
 #include <cstring>
 #include <map>
 #include <utility>
-
-#include "Faces.h"
-#include "Mesh/E3GCNumbering.h"
 
 namespace
 {

@@ -3,13 +3,13 @@
 // points, faces and names.
 #pragma once
 
+#include "Model.h"
+
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include "Model.h"
 
 struct OBJFILE {
     MODEL model; // without materials

@@ -1,14 +1,14 @@
 #include "Stl.h"
 
-#include <algorithm>
-#include <atomic>
-#include <cmath>
-#include <cstring>
-
 #include "Foundation/E3GCWorkers.h"
 #include "Keep.h"
 #include "Matrix.h"
 #include "Mesh/E3GCNumbering.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstring>
 
 namespace
 {

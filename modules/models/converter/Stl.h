@@ -3,11 +3,11 @@
 // parents.
 #pragma once
 
+#include "Model.h"
+
 #include <optional>
 #include <span>
 #include <string>
-
-#include "Model.h"
 
 struct STLFILE {
     std::string sample; // the same file with one triangle

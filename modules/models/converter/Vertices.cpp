@@ -1,9 +1,9 @@
 #include "Vertices.h"
 
+#include "Mesh/E3GCNumbering.h"
+
 #include <map>
 #include <span>
-
-#include "Mesh/E3GCNumbering.h"
 
 namespace
 {

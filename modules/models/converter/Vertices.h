@@ -1,10 +1,10 @@
 // The meshes of most formats have one vertex for all that a corner of a face has, and one material.
 #pragma once
 
+#include "Model.h"
+
 #include <array>
 #include <vector>
-
-#include "Model.h"
 
 constexpr size_t MOSTTEXTURES = 3;
 

@@ -2,9 +2,9 @@
 // the entry function.
 #include "TestModule.h"
 
-#include <cstring>
-
 #include "GCore.h"
+
+#include <cstring>
 
 #ifndef MODULE_headless
 namespace

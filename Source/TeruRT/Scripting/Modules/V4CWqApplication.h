@@ -7,9 +7,8 @@
 // anything: end nodes, load, add and remove handlers, cause further events, retire the instance.
 #pragma once
 
-#include "include/V4CRuntime.h"
-
 #include "common/ChangingList.h"
+#include "include/V4CRuntime.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
 class V4CWqCameraEvent;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Scripting/Modules/V4CWqObject.h"
 
 class V4CWqMatrix4x4;

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Scripting/Modules/V4CWqObject.h"
 
 class V4CWqResource final : public V4CWqObject

@@ -7,7 +7,6 @@
 #pragma once
 
 #include "include/V4CRuntime.h"
-
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqObject.h"
 

@@ -1,6 +1,4 @@
 // What scripts call on the scene, and what the rest of the runtime asks of it.
-#include "Scripting/Modules/V4CWqScene.h"
-
 #include "Animation/E3GCControl.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCCamera.h"
@@ -16,6 +14,7 @@
 #include "Scripting/Modules/V4CWqMainAnimation.h"
 #include "Scripting/Modules/V4CWqMesh.h"
 #include "Scripting/Modules/V4CWqResource.h"
+#include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 #include "View/E3GCDriver.h"
 #include "View/E3GCViewport.h"
