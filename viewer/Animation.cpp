@@ -48,12 +48,12 @@ gboolean SliderHeld(GtkWidget*, GdkEventButton* event, void*)
 {
     static bool wasPlaying = false;
     if (event->type == GDK_BUTTON_PRESS)
-        wasPlaying = IsChecked("_Play");
+        wasPlaying = IsChecked("play");
     else if (event->type != GDK_BUTTON_RELEASE)
         return FALSE;
     if (wasPlaying) {
         SetPlaying(event->type == GDK_BUTTON_RELEASE);
-        SetCheck("_Play", event->type == GDK_BUTTON_RELEASE);
+        SetCheck("play", event->type == GDK_BUTTON_RELEASE);
     }
     return FALSE;
 }
@@ -72,8 +72,8 @@ void ShowTime()
     if (end > start)
         gtk_range_set_range(GTK_RANGE(slider), start, end);
     gtk_range_set_value(GTK_RANGE(slider), time);
-    if (IsChecked("_Play") && !IsPlaying()) { // it was the last loop
-        SetCheck("_Play", false);
+    if (IsChecked("play") && !IsPlaying()) { // it was the last loop
+        SetCheck("play", false);
         SetTime(end); // where the runtime has left it
     }
 }
@@ -96,7 +96,7 @@ void FillAnimation()
     isFilling = false;
     ShowWidget(clips, count > 1);
     ShowWidget(bar, isMoving);
-    SetCheck("_Play", IsPlaying());
+    SetCheck("play", IsPlaying());
     ShowTime();
 }
 
@@ -123,7 +123,7 @@ GtkWidget* MakeAnimation()
                          Redraw();
                      }),
                      nullptr);
-    gtk_box_pack_start(GTK_BOX(bar), MakeSwitch("_Play"), FALSE, FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(bar), MakeSwitch("play"), FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(bar), slider, TRUE, TRUE, 0);
     gtk_box_pack_start(GTK_BOX(bar), clockText, FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(bar), clips, FALSE, FALSE, 0);
@@ -137,6 +137,6 @@ void Play(const COMMAND&, bool on) { SetPlaying(on); }
 void ChooseLoop(const COMMAND& command, bool)
 {
     loopMode = command.value;
-    if (IsChecked("_Play"))
+    if (IsChecked("play"))
         SetPlaying(true);
 }

@@ -229,7 +229,7 @@ void OpenFile(const std::string& path, bool add)
     if (add)
         Tell(NameOf(path) + " is added."); // it may be too small to see, or hidden by others
     else
-        Choose("_Turn"); // a new instance has no tool yet
+        Choose("turn"); // a new instance has no tool yet
     FocusView();
 }
 

@@ -104,7 +104,7 @@ void ShowStep(V4EMeasureCommandState state, void*)
         {V4E_MEASURESTATE_ANGLENEXTPOINT, "Click a point on the other side."},
         {V4E_MEASURESTATE_CIRCLEFIRSTPOINT, "Click two more points on the circle."},
         {V4E_MEASURESTATE_CIRCLENEXTPOINT, "Click one more point on the circle."}};
-    if (!IsChecked("_Measure")) // it has ended
+    if (!IsChecked("measure")) // it has ended
         return;
     if (state == V4E_MEASURESTATE_RESET)
         TellNext(measured, first.at(mode));
@@ -207,7 +207,7 @@ void SetMeasureHandlers(V4CRuntimeInstance* instance)
 void ChooseMeasure(const COMMAND& command, bool)
 {
     mode = command.value;
-    Choose("_Measure");
+    Choose("measure");
 }
 
 void ChooseUnits(const COMMAND& command, bool)

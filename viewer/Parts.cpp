@@ -253,7 +253,7 @@ GtkWidget* MakeParts()
     gtk_widget_set_has_tooltip(tree, TRUE);
     g_signal_connect(tree, "query-tooltip", G_CALLBACK(ShowName), nullptr);
     g_signal_connect(tick, "toggled", G_CALLBACK(PartTicked), nullptr);
-    g_signal_connect(tree, "row-activated", G_CALLBACK(+[] { Choose("Fit _Part"); }), nullptr);
+    g_signal_connect(tree, "row-activated", G_CALLBACK(+[] { Choose("fit-part"); }), nullptr);
     g_signal_connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)), "changed",
                      G_CALLBACK(PartChosen), nullptr);
 

@@ -29,7 +29,7 @@ void Remove(std::map<std::wstring, ADDED>& from, const std::wstring& name)
     gtk_widget_destroy(added.widget);
     g_object_unref(added.action);
     if (isCurrent)
-        Choose("_Turn");
+        Choose("turn");
 }
 
 bool IsOn(GtkAction* action)
@@ -102,7 +102,7 @@ bool ChooseToolByName(const wchar_t* name, void*)
 {
     for (const COMMAND& command : commands)
         if (command.run == ChooseTool && std::wstring(command.name) == name)
-            return Choose(command.label), true;
+            return Choose(command.id), true;
     const auto found = buttons.find(name);
     if (found == buttons.end())
         return false;
@@ -133,5 +133,5 @@ void EndScripts(const COMMAND&, bool)
     RemoveAdded();
     model->ResetScriptEngine();
     model->EnableDefaultNavigation(); // it was a script, too
-    Choose("_Turn");
+    Choose("turn");
 }

@@ -166,7 +166,7 @@ void RefreshSection()
 {
     const V4CCrossSectionInfo info = GetSection();
     isRefreshing = true;
-    SetCheck("_Section", info.on);
+    SetCheck("section", info.on);
     ShowWidget(section, info.on);
     gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(axes[std::clamp(info.axis, 0, 2)]), TRUE);
     gtk_toggle_action_set_active(plane, info.planeVisible);

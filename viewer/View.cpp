@@ -116,13 +116,13 @@ gboolean Button(GtkWidget*, GdkEventButton* event, void*)
     if (std::exchange(isLayingSection, false)) {
         pressedX = -G_MAXDOUBLE; // this click chooses no part
         for (const COMMAND& command : commands)
-            if (command.run == ChooseTool && IsChecked(command.label))
-                Choose(command.label);
+            if (command.run == ChooseTool && IsChecked(command.id))
+                Choose(command.id);
         return TRUE;
     }
 
     bool isScripts = false; // a script does the selecting
-    if (isUp && event->button == 1 && !IsChecked("_Measure") && model &&
+    if (isUp && event->button == 1 && !IsChecked("measure") && model &&
         std::hypot(event->x - pressedX, event->y - pressedY) < CLICK) {
         model->GetParameter(V4E_PARAMETER_OVERRIDESELECTION, &isScripts, nullptr);
         if (!isScripts)

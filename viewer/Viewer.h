@@ -16,17 +16,17 @@ void TellTool();                        // what the chosen one does
 void Complain(const std::string& text); // in the bar above the view, until it is closed
 void SetTitle(const std::string& text);
 void ShowWidget(GtkWidget* widget, bool on);
-void EnableCommands();                     // those that have something to work on
-void SetCheck(const char* label, bool on); // ticks a command without running it
-bool IsChecked(const char* label);
-void RepeatChoices();           // how models are shown, for a new instance
-void Choose(const char* label); // runs a command, as if the menu had been used
+void EnableCommands();                  // those that have something to work on
+void SetCheck(const char* id, bool on); // ticks a command without running it
+bool IsChecked(const char* id);
+void RepeatChoices();        // how models are shown, for a new instance
+void Choose(const char* id); // runs a command, as if the menu had been used
 struct FILEKIND {
     const char *name, *endings; // each between spaces
 };
 // Empty when it is cancelled. A new name without an ending gets that of the suggested one.
 std::string ChooseFile(const char* title, const char* newName, const FILEKIND* kind = nullptr);
-GtkWidget* MakeSwitch(const char* label); // a button that shows whether the command is ticked
+GtkWidget* MakeSwitch(const char* id); // a button that shows whether the command is ticked
 GtkWidget* Scrolled(GtkWidget* child);
 GtkWidget* Hidden(GtkWidget* widget); // ready to be shown, but not yet
 void FocusView();

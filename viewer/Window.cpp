@@ -11,7 +11,7 @@ namespace
 {
 
 GtkWidget *window, *scriptMenu, *bar, *notice, *noticeText, *pages, *status;
-std::map<std::string, GtkAction*> actions; // by label
+std::map<std::string, GtkAction*> actions; // by the ids of their commands
 bool isTicking = false;                    // commands are ticked, not run
 bool isClosing = false;
 
@@ -37,19 +37,17 @@ bool IsAboutShowing(const COMMAND& command)
 
 GtkAction* MakeAction(const COMMAND& command, GtkRadioAction*& group)
 {
-    const std::string name = std::string(command.menu) + command.label;
-    const char* const icon =
-        gtk_icon_factory_lookup_default(command.label) ? command.label : nullptr;
+    const char* const icon = gtk_icon_factory_lookup_default(command.id) ? command.id : nullptr;
     if (command.kind == PUSH)
-        return gtk_action_new(name.c_str(), command.label, command.hint, icon);
+        return gtk_action_new(command.id, command.label, command.hint, icon);
     if (command.kind != CHOICE) {
         GtkToggleAction* const check =
-            gtk_toggle_action_new(name.c_str(), command.label, command.hint, icon);
+            gtk_toggle_action_new(command.id, command.label, command.hint, icon);
         gtk_toggle_action_set_active(check, command.kind == CHECKED);
         return GTK_ACTION(check);
     }
     GtkRadioAction* const choice =
-        gtk_radio_action_new(name.c_str(), command.label, command.hint, icon, 0);
+        gtk_radio_action_new(command.id, command.label, command.hint, icon, 0);
     if (group)
         gtk_radio_action_set_group(choice, gtk_radio_action_get_group(group));
     else
@@ -97,12 +95,14 @@ GtkWidget* MakeMenus()
             SetKey(action, command.key, keys);
             g_signal_connect(action, "activate", G_CALLBACK(Activated),
                              const_cast<COMMAND*>(&command));
-            actions[command.label] = action;
+            actions[command.id] = action;
             item = gtk_action_create_menu_item(action);
         }
-        gtk_menu_shell_append(GTK_MENU_SHELL(Menu(menus, command.menu)), item);
+        GtkWidget* const menu = Menu(menus, command.menu);
+        gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
+        if (command.run == RunScript)
+            scriptMenu = menu;
     }
-    scriptMenu = menus["_Scripts"];
     return menus[""];
 }
 
@@ -138,7 +138,7 @@ GtkWidget* MakeEmptyPage()
 {
     GtkWidget* const box = gtk_vbox_new(FALSE, 12);
     GtkWidget* const open = gtk_button_new_with_mnemonic("_Open a Model…");
-    g_signal_connect(open, "clicked", G_CALLBACK(+[] { Choose("_Open…"); }), nullptr);
+    g_signal_connect(open, "clicked", G_CALLBACK(+[] { Choose("open"); }), nullptr);
     gtk_box_pack_start(GTK_BOX(box), gtk_label_new("Drop a 3D model here, or"), FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(box), open, FALSE, FALSE, 0);
     GtkWidget* const centre = gtk_alignment_new(0.5, 0.4, 0, 0);
@@ -298,7 +298,7 @@ void Tell(const std::string& text) { gtk_label_set_text(GTK_LABEL(status), text.
 void TellTool()
 {
     for (const COMMAND& command : commands)
-        if (command.run == ChooseTool && IsChecked(command.label))
+        if (command.run == ChooseTool && IsChecked(command.id))
             Tell(model ? command.hint : "");
 }
 
@@ -314,35 +314,35 @@ void EnableCommands()
 {
     for (const COMMAND& command : commands)
         if (command.kind != LINE)
-            gtk_action_set_sensitive(actions[command.label], model || command.always);
+            gtk_action_set_sensitive(actions[command.id], model || command.always);
     gtk_notebook_set_current_page(GTK_NOTEBOOK(pages), model ? 1 : 0);
 }
 
-void SetCheck(const char* label, bool on)
+void SetCheck(const char* id, bool on)
 {
     isTicking = true;
-    gtk_toggle_action_set_active(GTK_TOGGLE_ACTION(actions[label]), on);
+    gtk_toggle_action_set_active(GTK_TOGGLE_ACTION(actions[id]), on);
     isTicking = false;
 }
 
 void RepeatChoices()
 {
     for (const COMMAND& command : commands)
-        if (IsAboutShowing(command) && (command.kind != CHOICE || IsChecked(command.label)))
-            command.run(command, IsChecked(command.label));
+        if (IsAboutShowing(command) && (command.kind != CHOICE || IsChecked(command.id)))
+            command.run(command, IsChecked(command.id));
 }
 
-bool IsChecked(const char* label)
+bool IsChecked(const char* id)
 {
-    return gtk_toggle_action_get_active(GTK_TOGGLE_ACTION(actions[label]));
+    return gtk_toggle_action_get_active(GTK_TOGGLE_ACTION(actions[id]));
 }
 
-void Choose(const char* label)
+void Choose(const char* id)
 {
-    GtkAction* const action = actions[label];
-    if (GTK_IS_RADIO_ACTION(action) && IsChecked(label)) { // GTK does nothing when it is chosen
+    GtkAction* const action = actions[id];
+    if (GTK_IS_RADIO_ACTION(action) && IsChecked(id)) { // GTK does nothing when it is chosen
         for (const COMMAND& command : commands)
-            if (command.label == std::string(label))
+            if (command.id == std::string(id))
                 Activated(action, &command);
     } else {
         gtk_action_activate(action);
@@ -406,10 +406,10 @@ GtkWidget* Hidden(GtkWidget* widget)
     return widget;
 }
 
-GtkWidget* MakeSwitch(const char* label)
+GtkWidget* MakeSwitch(const char* id)
 {
     GtkWidget* const button = gtk_toggle_button_new();
-    gtk_activatable_set_related_action(GTK_ACTIVATABLE(button), actions[label]);
+    gtk_activatable_set_related_action(GTK_ACTIVATABLE(button), actions[id]);
     return button;
 }
 
@@ -437,7 +437,7 @@ GtkWidget* AddToolButton(GtkAction* action)
 {
     if (GTK_IS_RADIO_ACTION(action)) // it ends the other tools
         gtk_radio_action_set_group(GTK_RADIO_ACTION(action),
-                                   gtk_radio_action_get_group(GTK_RADIO_ACTION(actions["_Turn"])));
+                                   gtk_radio_action_get_group(GTK_RADIO_ACTION(actions["turn"])));
     gtk_action_set_is_important(action, TRUE); // its text is shown
     GtkWidget* const button = gtk_action_create_tool_item(action);
     gtk_toolbar_insert(GTK_TOOLBAR(bar), GTK_TOOL_ITEM(button), -1);

@@ -408,11 +408,10 @@ TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
 {
     int width, height;
     GetViewSize(width, height);
-    for (const char* const entry :
-         {"F_ront", "_Back", "R_ight", "_Left", "_Top", "Botto_m", "_Corner"})
+    for (const char* const entry : {"front", "back", "right", "left", "top", "bottom", "corner"})
         for (int projection = 0; projection < 2; ++projection) {
             SCOPED_TRACE(entry);
-            Choose("Switch Per_spective");
+            Choose("perspective");
             const V4CCameraInfo before = Camera();
             Choose(entry);
             EXPECT_EQ(Camera().projection, before.projection);
@@ -434,8 +433,8 @@ TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
 
 TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
 {
-    Choose("F_ront");
-    Choose("_Section");
+    Choose("front");
+    Choose("section");
     V4CCrossSectionInfo before, after;
     model->GetParameter(V4E_PARAMETER_CROSSSECTION, &before, nullptr);
     EXPECT_FALSE(before.planeVisible); // it would hide the cut
@@ -471,18 +470,18 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
     OpenFile(folder.File("boxes.obj"), false); // the next model has a section, too
     model->GetParameter(V4E_PARAMETER_CROSSSECTION, &after, nullptr);
     EXPECT_TRUE(after.on);
-    Choose("_Section");
+    Choose("section");
 }
 
 TEST_F(Viewer, DragsAsTheToolSays)
 {
     double ahead, across;
-    Choose("_Turn");
+    Choose("turn");
     V4CCameraInfo before = Camera();
     Drag(100, 0);
     EXPECT_GT(Turned(before, Camera()), 0.05);
 
-    Choose("_Pan");
+    Choose("pan");
     before = Camera();
     Drag(100, 0);
     GetWay(before, Camera(), ahead, across);
@@ -490,19 +489,19 @@ TEST_F(Viewer, DragsAsTheToolSays)
     EXPECT_GT(across, 0.2);
     EXPECT_LT(std::abs(ahead), across / 10);
 
-    Choose("_Zoom");
+    Choose("zoom");
     before = Camera();
     Drag(0, -100);
     GetWay(before, Camera(), ahead, across);
     EXPECT_GT(ahead, 0.2);
 
-    Choose("_Walk");
+    Choose("walk");
     before = Camera();
     Drag(0, -100);
     GetWay(before, Camera(), ahead, across);
     EXPECT_GT(std::hypot(ahead, across), 0.01);
 
-    Choose("_Turn"); // the middle button pans and the wheel zooms, whatever the tool
+    Choose("turn"); // the middle button pans and the wheel zooms, whatever the tool
     before = Camera();
     Drag(100, 0, 2);
     GetWay(before, Camera(), ahead, across);
@@ -538,21 +537,20 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
         double clicks[3][2]; // the last one places the value
         const char* words;
     } cases[] = {
-        {"What _Fits", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 "},
-        {"What _Fits", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 "}, // to the lower edge
-        {"What _Fits", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 "},
-        {"_Radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 "},
-        {"_Angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
-        {"_Point to Point", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 "},
+        {"measure-any", {{-4.9, 1}, {-7, 1}, {-6.5, 0}}, "Distance 10 "},
+        {"measure-any", {{-4.9, 1}, {4.9, 1}, {0, 6.5}}, "Distance 10.05 "}, // to the lower edge
+        {"measure-any", {{1.9, 0}, {7, 1}, {4, -4}}, "Radius 2 "},
+        {"measure-radius", {{0, 1.9}, {7, 1}, {4, 3}}, "Radius 2 "},
+        {"measure-angle", {{-4.9, 1}, {-1, 4.9}, {-3, 3}}, "Angle 90°"},
+        {"measure-points", {{-4.9, -4.9}, {3.9, 4.9}, {-5, 0}}, "Distance 13.454 "},
     };
     folder.Write("peg.obj", AsObj(PegOnPlate())); // without a unit
     folder.Write("peg.dae", AsCollada(PegOnPlate()));
-    for (const auto& [name, unit] :
-         {std::pair("peg.dae", "M_etres"), {"peg.obj", "_Millimetres"}}) {
+    for (const auto& [name, unit] : {std::pair("peg.dae", "metres"), {"peg.obj", "millimetres"}}) {
         OpenFile(folder.File(name), false);
         Choose(unit);
         LookDown();
-        Choose("_Measure");
+        Choose("measure");
         for (const auto& [mode, clicks, words] : cases) {
             Choose(mode);
             for (const auto& [x, y] : clicks)
@@ -560,8 +558,8 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
             EXPECT_TRUE(Says(window, words)) << name << ", " << mode << ": " << words;
         }
     }
-    Choose("M_etres"); // of which the obj file's units are thousandths
-    Choose("What _Fits");
+    Choose("metres"); // of which the obj file's units are thousandths
+    Choose("measure-any");
     for (const auto& [x, y] : cases[0].clicks)
         ClickAt(x, y);
     EXPECT_TRUE(Says(window, "Distance 0.01 m"));
@@ -583,9 +581,9 @@ TEST_F(Viewer, MeasuresWhatIsClicked)
     }
     EXPECT_GT(top[1], top[0] + 2);
     EXPECT_NEAR(bottom[1], bottom[0], 1);
-    Choose("What _Fits");
-    Choose("_Millimetres");
-    Choose("_Turn");
+    Choose("measure-any");
+    Choose("millimetres");
+    Choose("turn");
 }
 
 TEST_F(Viewer, SaysWhatToClickNextWhileItMeasures)
@@ -598,91 +596,91 @@ TEST_F(Viewer, SaysWhatToClickNextWhileItMeasures)
         const char *mode, *first;
         std::vector<CLICK> clicks;
     } cases[] = {
-        {"What _Fits",
+        {"measure-any",
          "Double click an edge or circle",
          {{-4.9, 1, "Click what it shall be measured to."},
           {4.9, 1, "Distance 10.05 mm.   Click where its text shall stand."},
           {0, 6.5, "Distance 10.05 mm.   Double click an edge or circle"}}},
-        {"_Angle",
+        {"measure-angle",
          "Click two edges",
          {{-4.9, 1, "Click the other edge."},
           {-1, 4.9, "Angle 90°.   Click where its text shall stand."},
           {-3, 3, "Angle 90°.   Click two edges"}}},
-        {"_Point to Point",
+        {"measure-points",
          "Click two points.",
          {{-4.9, -4.9, "Click what it shall be measured to."}}},
-        {"_Radius", "Double click a circle", {}},
+        {"measure-radius", "Double click a circle", {}},
     };
     folder.Write("peg.obj", AsObj(PegOnPlate()));
     OpenFile(folder.File("peg.obj"), false);
     LookDown();
     for (const auto& [mode, first, clicks] : cases) {
         Choose(mode);
-        EXPECT_TRUE(IsChecked("_Measure"));
+        EXPECT_TRUE(IsChecked("measure"));
         EXPECT_TRUE(Says(window, first)) << mode;
         for (const auto& [x, y, then] : clicks) {
             ClickAt(x, y);
             EXPECT_TRUE(Says(window, then)) << mode << ": " << then;
         }
     }
-    Choose("What _Fits");
+    Choose("measure-any");
     ClickAt(-4.9, 1);
     ClickAt(-4.9, 1); // a double click
     EXPECT_TRUE(Says(window, "Distance 10 mm."));
-    Choose("_Turn");
+    Choose("turn");
 }
 
 TEST_F(Viewer, TellsTheSizeOfAPartInTheChosenUnit)
 {
     ChoosePart(model->GetNodeByName("left"));
     EXPECT_TRUE(Says(window, "left\n6 faces\n2 x 2 x 2 mm\n"));
-    Choose("_Inches");
+    Choose("inches");
     EXPECT_TRUE(Says(window, "left\n6 faces\n0.07874 x 0.07874 x 0.07874 in\n"));
-    Choose("_Millimetres");
+    Choose("millimetres");
     ChoosePart(nullptr);
 }
 
 TEST_F(Viewer, ChangesThePictureByItsCommands)
 {
-    for (const char* label :
-         {"F_ront", "R_ight", "_Top", "_Corner", "Solid with _Edges", "_Wireframe", "_Transparent",
-          "_Boxes", "Poi_nts", "_Hidden Lines", "Solid with _Outline", "_Solid", "_White", "_Night",
-          "_Axes", "_Grid", "_Section", "Switch Per_spective"}) {
-        SCOPED_TRACE(label);
+    for (const char* command :
+         {"front", "right", "top", "corner", "edges", "wireframe", "transparent", "boxes", "points",
+          "hidden", "outline", "solid", "white-lights", "night-lights", "axes", "grid",
+          "section", "perspective"}) {
+        SCOPED_TRACE(command);
         const std::vector<uint32_t> before = Picture();
-        Choose(label);
+        Choose(command);
         EXPECT_TRUE(Picture() != before);
     }
-    Choose("_Section");
-    Choose("_Axes");
-    Choose("_Grid");
+    Choose("section");
+    Choose("axes");
+    Choose("grid");
 
     const std::vector<uint32_t> solid = Picture();
     Evaluate("scene.renderMode = 'wireframe'"); // scripts can do the same
     EXPECT_TRUE(Picture() != solid);
-    Choose("_Solid");
+    Choose("solid");
     EXPECT_TRUE(Picture() == solid);
 }
 
 TEST_F(Viewer, HidesAndShowsParts)
 {
     const size_t both = CountShown();
-    Choose("_Hide or Show");
+    Choose("hide");
     EXPECT_TRUE(Says(window, "Choose a part first"));
     ChoosePart(model->GetNodeByName("left"));
     ASSERT_EQ(ChosenPart(), model->GetNodeByName("left"));
-    Choose("_Hide or Show");
+    Choose("hide");
     ChoosePart(nullptr);
     const size_t one = CountShown();
     EXPECT_LT(one, both * 3 / 4);
     EXPECT_GT(one, both / 4);
-    Choose("Show _All");
+    Choose("show-all");
     EXPECT_EQ(CountShown(), both);
 }
 
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 {
-    Choose("C_onsole");
+    Choose("console");
     const V4CCameraInfo before = Camera();
     Press(GDK_f);
     GtkWidget* const line = Find(window, GTK_TYPE_ENTRY);
@@ -691,7 +689,7 @@ TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
     gtk_entry_set_text(GTK_ENTRY(line), "");
     EXPECT_EQ(Evaluate("1 + 2"), "3");
     EXPECT_EQ(EvaluateNumber("scene.meshes.count"), 2);
-    Choose("C_onsole");
+    Choose("console");
 
     Zoom(0.5);
     const V4CCameraInfo far = Camera();
@@ -710,14 +708,14 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
              "runtime.addCustomMenuItem('loud', 'Be Loud', 'checked', true);"
              "runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
     PressButton(window, "My Tool");
-    EXPECT_FALSE(IsChecked("_Turn"));
-    Choose("_Turn");
+    EXPECT_FALSE(IsChecked("turn"));
+    Choose("turn");
     ChooseFromMenu("Be Loud");
     ChooseFromMenu("Be Loud");
     EXPECT_EQ(Evaluate("told"), "mine Rotate loud false loud true ");
 
     Evaluate("told = ''; runtime.setCurrentTool('mine'); runtime.setCurrentTool('Pan')");
-    EXPECT_TRUE(IsChecked("_Pan"));
+    EXPECT_TRUE(IsChecked("pan"));
     EXPECT_EQ(Evaluate("told"), "mine Pan ");
 
     Evaluate("tools.onEvent = function (event) {"
@@ -725,13 +723,13 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
              "    runtime.removeCustomToolButton('mine'); runtime.setCurrentTool('Pan');"
              "}");
     PressButton(window, "My Tool"); // which gives way at once
-    EXPECT_TRUE(IsChecked("_Pan"));
-    EXPECT_FALSE(IsChecked("_Turn"));
+    EXPECT_TRUE(IsChecked("pan"));
+    EXPECT_FALSE(IsChecked("turn"));
     Evaluate("runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
 
     PressButton(window, "My Tool");
-    Choose("_End All");
-    EXPECT_TRUE(IsChecked("_Turn"));
+    Choose("end-scripts");
+    EXPECT_TRUE(IsChecked("turn"));
     EXPECT_EQ(Evaluate("typeof told"), "undefined");
     ChooseFromMenu("Be Loud"); // is gone
     const V4CCameraInfo before = Camera();
@@ -864,7 +862,7 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
     for (const bool isThere : {false, true}) {
         person.hasTyped = false;
         const guint timer = g_timeout_add(200, press, &person);
-        Choose("Save _Model…");
+        Choose("save-model");
         g_source_remove(timer);
         EXPECT_TRUE(folder.Read("plain.glb").starts_with("glTF"));
         EXPECT_EQ(person.wasAsked, isThere);
@@ -873,7 +871,7 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
 
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
 {
-    Choose("_Section"); // whose pane needs no more room than there is
+    Choose("section"); // whose pane needs no more room than there is
     gtk_window_resize(GTK_WINDOW(window), 640, 480);
     int width = 640, height;
     for (int i = 0; i < 50 && width >= 500; ++i) { // a busy display takes its time
@@ -883,7 +881,7 @@ TEST_F(Viewer, FollowsTheSizeOfTheWindow)
     EXPECT_GT(width, 400);
     EXPECT_LT(width, 500);
     EXPECT_GT(CountShown(), 3000u);
-    Choose("_Section");
+    Choose("section");
     gtk_window_resize(GTK_WINDOW(window), 1280, 800);
     Settle();
 }
