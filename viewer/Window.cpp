@@ -198,6 +198,8 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
     }
     if (model && isDown && event->keyval == GDK_Escape)
         ChoosePart(nullptr);
+    if (event->state & GDK_MOD1_MASK) // Alt opens menus: its letters are no others
+        return FALSE;
     if (!GTK_IS_LAYOUT(gtk_window_get_focus(GTK_WINDOW(window))))
         return isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event);
     if (ViewKey(event, isDown))

@@ -697,6 +697,21 @@ TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
     EXPECT_NE(std::memcmp(far.frame, Camera().frame, sizeof far.frame), 0);
 }
 
+TEST_F(Viewer, TellsScriptsOfLettersButNotOfThoseThatOpenMenus)
+{
+    Evaluate("var heard = '', keys = new KeyEventHandler(); keys.onKeyUp = true;"
+             "keys.onEvent = function (event) {"
+             "    heard += String.fromCharCode(event.characterCode);"
+             "};"
+             "runtime.addEventHandler(keys)");
+    const KeyCode alt = XKeysymToKeycode(Display(), GDK_Alt_L);
+    XTestFakeKeyEvent(Display(), alt, True, CurrentTime);
+    Press(GDK_b);
+    XTestFakeKeyEvent(Display(), alt, False, CurrentTime);
+    Press(GDK_c);
+    EXPECT_EQ(Evaluate("heard"), "cc");
+}
+
 TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
 {
     Evaluate("var told = ''; var tools = new ToolEventHandler(), menu = new MenuEventHandler();"
