@@ -49,8 +49,10 @@ void ButtonPressed(GtkAction* action, void*)
 {
     const std::wstring name = Wide(gtk_action_get_name(action));
     const bool isTool = GTK_IS_RADIO_ACTION(action);
-    if (!isTool || IsOn(action))
-        model->ToolEvent(name.c_str(), isTool ? V4E_BUTTON_TOOL : V4E_BUTTON_PUSH);
+    if (isTool && !IsOn(action)) // it gives way to another tool
+        return;
+    TellTool();
+    model->ToolEvent(name.c_str(), isTool ? V4E_BUTTON_TOOL : V4E_BUTTON_PUSH);
     Redraw();
 }
 

@@ -299,9 +299,11 @@ void Tell(const std::string& text) { gtk_label_set_text(GTK_LABEL(status), text.
 
 void TellTool()
 {
+    const char* hint = "The wheel zooms, the middle button pans."; // also with a script's tool
     for (const COMMAND& command : commands)
         if (command.run == ChooseTool && IsChecked(command.id))
-            Tell(model ? command.hint : "");
+            hint = command.hint;
+    Tell(model ? hint : "");
 }
 
 void ShowWidget(GtkWidget* widget, bool on) { gtk_widget_set_visible(widget, on); }

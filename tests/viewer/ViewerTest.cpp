@@ -724,7 +724,9 @@ TEST_F(Viewer, OffersWhatScriptsAddUntilTheyEnd)
              "runtime.addCustomToolButton('mine', 'My Tool', 'tool button')");
     PressButton(window, "My Tool");
     EXPECT_FALSE(IsChecked("turn"));
+    EXPECT_FALSE(Says(window, "Drag to turn"));
     Choose("turn");
+    EXPECT_TRUE(Says(window, "Drag to turn"));
     ChooseFromMenu("Be Loud");
     ChooseFromMenu("Be Loud");
     EXPECT_EQ(Evaluate("told"), "mine Rotate loud false loud true ");
