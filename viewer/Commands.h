@@ -23,7 +23,7 @@ RUN Open, Add, SaveModel, SavePictureAs, RunScript, EndScripts, Quit;
 RUN FitAll, FitPart, StandardView, SwitchProjection, KeepUpright, ShowParts, ShowConsole;
 RUN DrawAs, ChooseLights, ChooseBackground, ShowSection, SwitchProperty, ShowBothSides;
 RUN ChooseTool, ChooseMeasure, ChooseUnits, SwitchSnap;
-RUN HideOrShow, ShowOnly, ShowAll;
+RUN FindPart, HideOrShow, ShowOnly, ShowAll;
 RUN Play, ChooseLoop, ExplainKeys;
 
 // clang-format off
@@ -103,6 +103,7 @@ constexpr COMMAND commands[] = {
     {"_Tools/_Snap To", CHECKED, "snap-edges", "_Edges", "", SwitchSnap, 0, L"SnapEdges3D"},
     {"_Tools/_Snap To", CHECKED, "snap-circles", "_Circles", "", SwitchSnap, 0, L"SnapArcs3D"},
 
+    {"_Parts", PUSH, "find", "_Find…", "<Control>f", FindPart},
     {"_Parts", PUSH, "hide", "_Hide or Show", "h", HideOrShow},
     {"_Parts", PUSH, "show-only", "Show _Only This", "o", ShowOnly},
     {"_Parts", PUSH, "show-all", "Show _All", "a", ShowAll},

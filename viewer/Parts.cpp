@@ -4,13 +4,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <gdk/gdkkeysyms.h>
+#include <iterator>
+#include <sstream>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace
 {
 
-GtkWidget *side, *tree, *details;
+GtkWidget *side, *searchLine, *tree, *details;
 std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
+std::unordered_map<void*, GtkTreeIter> rowOf;
 bool isFilling = false;
 constexpr char NODETAILS[] = "\n\n\n"; // as high as the details, so that the tree keeps its size
 
@@ -40,6 +46,30 @@ std::vector<void*> ListNodes()
     for (size_t i = 0; i < nodes.size(); ++i)
         nodes[i] = model->GetNthNode(long(i));
     return nodes;
+}
+
+std::string Folded(const std::string& text)
+{
+    char* const folded = g_utf8_casefold(text.c_str(), -1);
+    const std::string copy = folded;
+    g_free(folded);
+    return copy;
+}
+
+// The parts whose names contain all words that are searched for, and what encloses them.
+std::unordered_set<void*> FindParts()
+{
+    std::istringstream text(Folded(gtk_entry_get_text(GTK_ENTRY(searchLine))));
+    const std::vector<std::string> words{std::istream_iterator<std::string>(text), {}};
+    std::unordered_set<void*> found;
+    for (void* node : shownNodes) {
+        const std::string name = Folded(NameOf(node));
+        if (std::ranges::all_of(
+                words, [&](const auto& word) { return name.find(word) != std::string::npos; }))
+            while (node && found.insert(node).second)
+                node = model->GetParent(node);
+    }
+    return found;
 }
 
 void* NodeAt(GtkTreeModel* rows, GtkTreeIter* row)
@@ -120,6 +150,45 @@ std::string MaterialOf(void* part)
                     std::to_string(number) + "))");
 }
 
+void FillTree()
+{
+    isFilling = true;
+    rowOf.clear();
+    GtkTreeStore* const rows = gtk_tree_store_new(1, G_TYPE_POINTER);
+    shownNodes = ListNodes();
+    const std::unordered_set<void*> found = FindParts();
+    struct OPEN {
+        void* node;
+        GtkTreeIter row;
+    };
+    std::vector<OPEN> open{{model->GetSceneRoot(), {}}};
+    while (!open.empty()) {
+        OPEN above = open.back();
+        open.pop_back();
+        const bool isTop = above.node == model->GetSceneRoot();
+        for (long i = 0, count = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY);
+             i < count; ++i) {
+            OPEN part{model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY), {}};
+            if (!found.contains(part.node))
+                continue;
+            gtk_tree_store_append(rows, &part.row, isTop ? nullptr : &above.row);
+            gtk_tree_store_set(rows, &part.row, 0, part.node, -1);
+            rowOf[part.node] = part.row;
+            open.push_back(part);
+        }
+    }
+    gtk_tree_view_set_model(GTK_TREE_VIEW(tree), GTK_TREE_MODEL(rows));
+    g_object_unref(rows);
+    gtk_tree_view_scroll_to_point(GTK_TREE_VIEW(tree), 0, 0);
+    GtkTreePath* const first = gtk_tree_path_new_first();
+    if (found.size() < 1000)
+        gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
+    else
+        gtk_tree_view_expand_row(GTK_TREE_VIEW(tree), first, FALSE);
+    gtk_tree_path_free(first);
+    isFilling = false;
+}
+
 void PartChosen(GtkTreeSelection*, void*)
 {
     if (isFilling || !model)
@@ -131,6 +200,32 @@ void PartChosen(GtkTreeSelection*, void*)
     ShowDetails();
     TellTool();
     Redraw();
+}
+
+// False: the tree doesn't show the part.
+bool MarkRow(void* part)
+{
+    const auto row = rowOf.find(part);
+    if (row == rowOf.end())
+        return false;
+    auto* const view = GTK_TREE_VIEW(tree);
+    GtkTreePath* const path = gtk_tree_model_get_path(gtk_tree_view_get_model(view), &row->second);
+    gtk_tree_view_expand_to_path(view, path);
+    gtk_tree_view_set_cursor(view, path, nullptr, FALSE);
+    gtk_tree_view_scroll_to_cell(view, path, nullptr, FALSE, 0, 0);
+    gtk_tree_path_free(path);
+    return true;
+}
+
+// After other words or nodes.
+void Refill()
+{
+    if (isFilling || !model)
+        return;
+    void* const part = ChosenPart();
+    FillTree();
+    if (part && !MarkRow(part)) // it isn't among the found ones
+        PartChosen(nullptr, nullptr);
 }
 
 // The chosen part; without one, how to choose it is said.
@@ -166,39 +261,17 @@ void ShowDetails()
 
 void FillParts()
 {
-    isFilling = true;
-    GtkTreeStore* const rows = gtk_tree_store_new(1, G_TYPE_POINTER);
-    shownNodes = ListNodes();
-    struct OPEN {
-        void* node;
-        GtkTreeIter row;
-    };
-    std::vector<OPEN> open{{model->GetSceneRoot(), {}}};
-    while (!open.empty()) {
-        OPEN above = open.back();
-        open.pop_back();
-        const bool isTop = above.node == model->GetSceneRoot();
-        for (long i = 0, count = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY);
-             i < count; ++i) {
-            OPEN part{model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY), {}};
-            gtk_tree_store_append(rows, &part.row, isTop ? nullptr : &above.row);
-            gtk_tree_store_set(rows, &part.row, 0, part.node, -1);
-            open.push_back(part);
-        }
-    }
-    gtk_tree_view_set_model(GTK_TREE_VIEW(tree), GTK_TREE_MODEL(rows));
-    g_object_unref(rows);
-    gtk_tree_view_scroll_to_point(GTK_TREE_VIEW(tree), 0, 0);
-    if (shownNodes.size() < 1000)
-        gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
+    isFilling = true; // nothing is searched for or chosen yet
+    gtk_entry_set_text(GTK_ENTRY(searchLine), "");
     gtk_label_set_text(GTK_LABEL(details), NODETAILS);
     isFilling = false;
+    FillTree();
 }
 
 void RefreshParts()
 {
     if (ListNodes() != shownNodes)
-        FillParts();
+        Refill();
     gtk_widget_queue_draw(tree);
 }
 
@@ -212,27 +285,13 @@ void* ChosenPart()
 
 void ChoosePart(void* node)
 {
-    struct SEARCH {
-        void* node;
-        bool isFound;
-    } search{node, false};
-    GtkTreeSelection* const selection = gtk_tree_view_get_selection(GTK_TREE_VIEW(tree));
-    if (node)
-        gtk_tree_model_foreach(
-            gtk_tree_view_get_model(GTK_TREE_VIEW(tree)),
-            [](GtkTreeModel* rows, GtkTreePath* path, GtkTreeIter* row, void* data) -> gboolean {
-                auto* const search = static_cast<SEARCH*>(data);
-                if (NodeAt(rows, row) != search->node)
-                    return FALSE;
-                search->isFound = true;
-                gtk_tree_view_expand_to_path(GTK_TREE_VIEW(tree), path);
-                gtk_tree_view_set_cursor(GTK_TREE_VIEW(tree), path, nullptr, FALSE);
-                gtk_tree_view_scroll_to_cell(GTK_TREE_VIEW(tree), path, nullptr, FALSE, 0, 0);
-                return TRUE;
-            },
-            &search);
-    if (!search.isFound)
-        gtk_tree_selection_unselect_all(selection);
+    if (MarkRow(node))
+        return;
+    gtk_tree_selection_unselect_all(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)));
+    if (node && *gtk_entry_get_text(GTK_ENTRY(searchLine))) { // it isn't among the found ones
+        gtk_entry_set_text(GTK_ENTRY(searchLine), "");
+        MarkRow(node);
+    }
 }
 
 GtkWidget* MakeParts()
@@ -261,7 +320,29 @@ GtkWidget* MakeParts()
     gtk_misc_set_alignment(GTK_MISC(details), 0, 0);
     gtk_misc_set_padding(GTK_MISC(details), 6, 4);
     gtk_label_set_ellipsize(GTK_LABEL(details), PANGO_ELLIPSIZE_END);
+    searchLine = gtk_entry_new();
+    gtk_entry_set_icon_from_stock(GTK_ENTRY(searchLine), GTK_ENTRY_ICON_PRIMARY, GTK_STOCK_FIND);
+    gtk_entry_set_icon_from_stock(GTK_ENTRY(searchLine), GTK_ENTRY_ICON_SECONDARY, GTK_STOCK_CLEAR);
+    gtk_widget_set_tooltip_text(searchLine, "Shows the parts whose names contain these words");
+    g_signal_connect(searchLine, "changed", G_CALLBACK(Refill), nullptr);
+    g_signal_connect(searchLine, "icon-press",
+                     G_CALLBACK(+[](GtkEntry* line, GtkEntryIconPosition icon) {
+                         if (icon == GTK_ENTRY_ICON_SECONDARY)
+                             gtk_entry_set_text(line, "");
+                     }),
+                     nullptr);
+    g_signal_connect(searchLine, "key-press-event",
+                     G_CALLBACK(+[](GtkEntry* line, GdkEventKey* event) -> gboolean {
+                         if (event->keyval != GDK_Escape)
+                             return FALSE;
+                         gtk_entry_set_text(line, "");
+                         FocusView();
+                         return TRUE;
+                     }),
+                     nullptr);
+    g_signal_connect_swapped(searchLine, "activate", G_CALLBACK(gtk_widget_grab_focus), tree);
     side = gtk_vbox_new(FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(side), searchLine, FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(side), Scrolled(tree), TRUE, TRUE, 0);
     gtk_box_pack_start(GTK_BOX(side), details, FALSE, FALSE, 0);
     return side;
@@ -270,6 +351,13 @@ GtkWidget* MakeParts()
 // --- Commands
 
 void ShowParts(const COMMAND&, bool on) { ShowWidget(side, on); }
+
+void FindPart(const COMMAND&, bool)
+{
+    if (!IsChecked("parts"))
+        Choose("parts");
+    gtk_widget_grab_focus(searchLine);
+}
 
 // A camera is looked through.
 void FitPart(const COMMAND&, bool)

@@ -196,12 +196,15 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
             StopLoading();
         return TRUE;
     }
-    if (model && isDown && event->keyval == GDK_Escape)
-        ChoosePart(nullptr);
     if (event->state & GDK_MOD1_MASK) // Alt opens menus: its letters are no others
         return FALSE;
-    if (!GTK_IS_LAYOUT(gtk_window_get_focus(GTK_WINDOW(window))))
-        return isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event);
+    const bool isInView = GTK_IS_LAYOUT(gtk_window_get_focus(GTK_WINDOW(window)));
+    if (!isInView && isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event))
+        return TRUE;
+    if (model && isDown && event->keyval == GDK_Escape)
+        ChoosePart(nullptr);
+    if (!isInView)
+        return FALSE;
     if (ViewKey(event, isDown))
         return TRUE;
     const guint digit = event->keyval - GDK_KP_0; // the keypad's digits are other keys to GTK

@@ -644,8 +644,8 @@ TEST_F(Viewer, ChangesThePictureByItsCommands)
 {
     for (const char* command :
          {"front", "right", "top", "corner", "edges", "wireframe", "transparent", "boxes", "points",
-          "hidden", "outline", "solid", "white-lights", "night-lights", "axes", "grid",
-          "section", "perspective"}) {
+          "hidden", "outline", "solid", "white-lights", "night-lights", "axes", "grid", "section",
+          "perspective"}) {
         SCOPED_TRACE(command);
         const std::vector<uint32_t> before = Picture();
         Choose(command);
@@ -678,12 +678,44 @@ TEST_F(Viewer, HidesAndShowsParts)
     EXPECT_EQ(CountShown(), both);
 }
 
+TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
+{
+    const auto countRows = [] {
+        int count = 0;
+        gtk_tree_model_foreach(
+            gtk_tree_view_get_model(GTK_TREE_VIEW(Find(window, GTK_TYPE_TREE_VIEW))),
+            [](GtkTreeModel*, GtkTreePath*, GtkTreeIter*, void* count) -> gboolean {
+                return ++*static_cast<int*>(count), FALSE;
+            },
+            &count);
+        return count;
+    };
+    void *const left = model->GetNodeByName("left"), *const right = model->GetNodeByName("right");
+    const int all = countRows();
+    ChoosePart(right);
+    Choose("find");
+    for (const unsigned key : {GDK_t, GDK_space, GDK_r, GDK_i})
+        Press(key);
+    EXPECT_EQ(countRows(), all - 1);
+    EXPECT_EQ(ChosenPart(), right);
+
+    ChoosePart(left); // as a click on it does
+    EXPECT_EQ(ChosenPart(), left);
+    EXPECT_EQ(countRows(), all);
+
+    Press(GDK_r);
+    EXPECT_EQ(countRows(), all - 1);
+    EXPECT_EQ(ChosenPart(), nullptr);
+    Press(GDK_Escape);
+    EXPECT_EQ(countRows(), all);
+}
+
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 {
     Choose("console");
     const V4CCameraInfo before = Camera();
     Press(GDK_f);
-    GtkWidget* const line = Find(window, GTK_TYPE_ENTRY);
+    GtkWidget* const line = gtk_window_get_focus(GTK_WINDOW(window));
     EXPECT_STREQ(gtk_entry_get_text(GTK_ENTRY(line)), "f");
     EXPECT_EQ(std::memcmp(before.frame, Camera().frame, sizeof before.frame), 0);
     gtk_entry_set_text(GTK_ENTRY(line), "");
