@@ -84,8 +84,6 @@ void* NodeAt(GtkTreeModel* rows, GtkTreeIter* row)
 void DrawPart(GtkTreeViewColumn*, GtkCellRenderer* cell, GtkTreeModel* rows, GtkTreeIter* row,
               void*)
 {
-    if (IsLoading()) // the nodes may be about to go
-        return;
     void* const node = NodeAt(rows, row);
     const bool isVisible = GetInt(node, V4E_NODE_VISIBLE);
     if (GTK_IS_CELL_RENDERER_TOGGLE(cell))
@@ -220,6 +218,9 @@ bool MarkRow(void* part)
 // After other words or nodes.
 void Refill()
 {
+    auto* const line = GTK_ENTRY(searchLine);
+    gtk_entry_set_icon_from_stock(line, GTK_ENTRY_ICON_SECONDARY,
+                                  *gtk_entry_get_text(line) ? GTK_STOCK_CLOSE : nullptr);
     if (isFilling || !model)
         return;
     void* const part = ChosenPart();
@@ -322,7 +323,6 @@ GtkWidget* MakeParts()
     gtk_label_set_ellipsize(GTK_LABEL(details), PANGO_ELLIPSIZE_END);
     searchLine = gtk_entry_new();
     gtk_entry_set_icon_from_stock(GTK_ENTRY(searchLine), GTK_ENTRY_ICON_PRIMARY, GTK_STOCK_FIND);
-    gtk_entry_set_icon_from_stock(GTK_ENTRY(searchLine), GTK_ENTRY_ICON_SECONDARY, GTK_STOCK_CLEAR);
     gtk_widget_set_tooltip_text(searchLine, "Shows the parts whose names contain these words");
     g_signal_connect(searchLine, "changed", G_CALLBACK(Refill), nullptr);
     g_signal_connect(searchLine, "icon-press",
