@@ -52,7 +52,7 @@ constexpr COMMAND commands[] = {
     {"_View", CHECKED, "parts", "P_arts", "F9", ShowParts},
     {"_View", CHECK, "console", "C_onsole", "F4", ShowConsole},
 
-    {"_Display/_Draw As", CHOICE, "solid", "_Solid", "", DrawAs, 0, L"solid"},
+    {"_Display/_Draw As", CHOICE, "solid", "_Solid", "<Shift>e", DrawAs, 0, L"solid"},
     {"_Display/_Draw As", CHOICE, "edges", "Solid with _Edges", "e", DrawAs, 0, L"solid wireframe"},
     {"_Display/_Draw As", CHOICE, "outline", "Solid with _Outline", "", DrawAs, 0,
      L"solid outline"},
