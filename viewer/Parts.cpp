@@ -15,8 +15,8 @@ namespace
 {
 
 GtkWidget *side, *searchLine, *tree, *details;
-std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
-std::unordered_map<void*, GtkTreeIter> rowOf;
+std::vector<void*> shownNodes;                // as the runtime listed them when the tree was filled
+std::unordered_map<void*, GtkTreeIter> rowOf; // each part that the tree shows
 bool isFilling = false;
 constexpr char NODETAILS[] = "\n\n\n"; // as high as the details, so that the tree keeps its size
 
@@ -164,12 +164,12 @@ void FillTree()
         OPEN above = open.back();
         open.pop_back();
         const bool isTop = above.node == model->GetSceneRoot();
-        for (long i = 0, count = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY);
-             i < count; ++i) {
+        // The last part comes first, since GTK walks over all that stand before a new row.
+        for (long i = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY); i-- > 0;) {
             OPEN part{model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY), {}};
             if (!found.contains(part.node))
                 continue;
-            gtk_tree_store_append(rows, &part.row, isTop ? nullptr : &above.row);
+            gtk_tree_store_prepend(rows, &part.row, isTop ? nullptr : &above.row);
             gtk_tree_store_set(rows, &part.row, 0, part.node, -1);
             rowOf[part.node] = part.row;
             open.push_back(part);
