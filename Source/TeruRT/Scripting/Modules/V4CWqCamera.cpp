@@ -123,9 +123,9 @@ V4CWqClass& V4CWqCamera::Class()
     static constexpr const char* VECTOR = V4CWqVector3::mClassName;
     static constexpr Member ROWS[] = {
         {"getScreenFromPosition", 20, "Vector3, Vector3",
-         Calls<&C::GetScreenFromPosition>(COUNTIS19)},
+         Calls<&C::GetScreenFromPosition>(COUNT_BADARGUMENT)},
         {"getDirectionFromScreen", 21, "number, Vector3",
-         Calls<&C::GetDirectionFromScreen>(COUNTIS19)},
+         Calls<&C::GetDirectionFromScreen>(COUNT_BADARGUMENT)},
         {"absoluteBindingScale", 24, "number",
          OfCamera<&CAMERA3D::absoluteBindingScale, SetAbsoluteBindingScale>()},
         {"binding", 28, "string", OfCamera<GetBinding, SetBinding>()},

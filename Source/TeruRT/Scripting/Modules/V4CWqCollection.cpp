@@ -18,12 +18,13 @@ V4CWqClass& V4CWqCollection::Class()
     using Self = V4CWqCollection;
     static constexpr Member ROWS[] = {
         {"removeAll", 1, "undefined", Calls<&Self::RemoveAll>()},
-        {"removeItem", 2, "undefined,what:Node3", Calls<&Self::RemoveItem>(COUNTIS19)},
-        {"removeByIndex", 3, "undefined,what:number", Calls<&Self::RemoveByIndex>(COUNTIS19)},
-        {"getByGUID", 4, "object,guid:string", Calls<&Self::ByGuid>(COUNTIS19)},
-        {"getByID", 5, "object,id:number", Calls<&Self::ById>(COUNTIS19)},
-        {"getByIndex", 6, "object,index:number", Calls<&Self::ByIndex>(COUNTIS19)},
-        {"getByName", 7, "object,name:string", Calls<&Self::ByName>(COUNTIS19)},
+        {"removeItem", 2, "undefined,what:Node3", Calls<&Self::RemoveItem>(COUNT_BADARGUMENT)},
+        {"removeByIndex", 3, "undefined,what:number",
+         Calls<&Self::RemoveByIndex>(COUNT_BADARGUMENT)},
+        {"getByGUID", 4, "object,guid:string", Calls<&Self::ByGuid>(COUNT_BADARGUMENT)},
+        {"getByID", 5, "object,id:number", Calls<&Self::ById>(COUNT_BADARGUMENT)},
+        {"getByIndex", 6, "object,index:number", Calls<&Self::ByIndex>(COUNT_BADARGUMENT)},
+        {"getByName", 7, "object,name:string", Calls<&Self::ByName>(COUNT_BADARGUMENT)},
         {"count", 0, "number", Reads<&Self::GetCount>()},
     };
     static V4CWqClass type(mClassName, ROWS);

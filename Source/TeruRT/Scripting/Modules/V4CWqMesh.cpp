@@ -72,7 +72,8 @@ void V4CWqMesh::SetRenderMode(String name)
 V4CWqClass& V4CWqClippingPlane::Class()
 {
     static constexpr Member ROWS[] = {
-        {"remove", 23, "undefined", Calls<&V4CWqClippingPlane::Remove>(REPAINTS | COUNTIS19)},
+        {"remove", 23, "undefined",
+         Calls<&V4CWqClippingPlane::Remove>(REPAINTS | COUNT_BADARGUMENT)},
     };
     static V4CWqClass type(V4CWqMesh::mClassName, ROWS, &V4CWqMesh::Class());
     return type;

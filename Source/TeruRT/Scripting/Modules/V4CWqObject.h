@@ -4,13 +4,14 @@
 //
 //     {"hitEnabled", 7, "boolean", ReadsAndWrites<&V4CWqNode3::HitEnabled,
 //                                                 &V4CWqNode3::SetHitEnabled>()},
-//     {"getByName", 7, "object,name:string", Calls<&V4CWqCollection::ByName>(COUNTIS19)},
+//     {"getByName", 7, "object,name:string", Calls<&V4CWqCollection::ByName>(COUNT_BADARGUMENT)},
 //
 // - A parameter of type bool, double, String or a pointer to a script class takes only such a
 //   value; Loose<T> takes any value by its conversion; Variant takes the value as it is; Rest takes
 //   all remaining arguments, and an std::optional one may be missing.
-// - A write of another kind is ignored. A call with a wrong number of arguments answers 20, one
-//   with a wrong kind 19 (see the flags). What belongs to an ended node or instance answers 45.
+// - A write of another kind is ignored. A call with a wrong number of arguments is a "Bad argument
+//   list", one with a wrong kind a "Bad argument" (but see the flags). What belongs to an ended
+//   node or instance is an "Object is invalid".
 // - A getter or method answers a bool, a number, a String, a script object (null is null), a
 //   Variant, an optional (empty: the result stays undefined), an Answer, which may be an error
 //   code, or an ErrorCode alone. A setter answers nothing, or an ErrorCode. OK is the one without
@@ -133,9 +134,10 @@ template<class T> int Write(QxCore::Variant& out, const Answer<T>& answer)
 // --- Rows
 
 enum : unsigned {
-    REPAINTS = 1,  // marks the views dirty after each write or call, whatever came of it
-    KINDIS20 = 2,  // a wrong kind of argument is "Bad argument list" here, not "Bad argument"
-    COUNTIS19 = 4, // and a wrong number of arguments "Bad argument"
+    REPAINTS = 1, // marks the views dirty after each write or call, whatever came of it
+    // Which error it is differs from member to member, and scripts may know it.
+    KIND_BADLIST = 2,      // a wrong kind of argument is a "Bad argument list" here
+    COUNT_BADARGUMENT = 4, // a wrong number of arguments is a "Bad argument" here
 };
 
 struct Access {
@@ -248,7 +250,8 @@ template<class S, class R, R (S::*F)() const> struct Served<F> {
                     unsigned flags)
     {
         if (args.length())
-            return flags & COUNTIS19 ? QxCore::ERR_BADARGUMENT : QxCore::ERR_BADARGUMENTLIST;
+            return flags & COUNT_BADARGUMENT ? QxCore::ERR_BADARGUMENT
+                                             : QxCore::ERR_BADARGUMENTLIST;
         return Get(self, result);
     }
 };
@@ -273,7 +276,8 @@ template<class S, class R, class... A, R (S::*F)(A...)> struct Served<F> {
                     unsigned flags)
     {
         if (args.length() < LEAST || args.length() > MOST)
-            return flags & COUNTIS19 ? QxCore::ERR_BADARGUMENT : QxCore::ERR_BADARGUMENTLIST;
+            return flags & COUNT_BADARGUMENT ? QxCore::ERR_BADARGUMENT
+                                             : QxCore::ERR_BADARGUMENTLIST;
         return Spread(self, args, result, flags, std::index_sequence_for<A...>());
     }
 
@@ -304,7 +308,7 @@ private:
     {
         Values read;
         if (!(ReadArgument(args, I, std::get<I>(read)) && ...))
-            return flags & KINDIS20 ? QxCore::ERR_BADARGUMENTLIST : QxCore::ERR_BADARGUMENT;
+            return flags & KIND_BADLIST ? QxCore::ERR_BADARGUMENTLIST : QxCore::ERR_BADARGUMENT;
         if (self.IsGone())
             return QxCore::ERR_INVALIDOBJECT;
         S& object = static_cast<S&>(self);

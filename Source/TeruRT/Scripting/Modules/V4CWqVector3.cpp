@@ -34,7 +34,7 @@ template<auto F> constexpr Access V4CWqVector3::InPlace()
                            ? 0
                            : ERR_INVALIDOBJECT;
             },
-            COUNTIS19};
+            COUNT_BADARGUMENT};
 }
 
 V4CWqClass& V4CWqVector3::Class()
@@ -42,20 +42,20 @@ V4CWqClass& V4CWqVector3::Class()
     using V = V4CWqVector3;
     // Additional arguments are ignored, and a missing one counts as one of a wrong kind.
     static constexpr Member ROWS[] = {
-        {"add", 4, "Vector3,Vector3", Calls<&V::Add>(COUNTIS19)},
+        {"add", 4, "Vector3,Vector3", Calls<&V::Add>(COUNT_BADARGUMENT)},
         {"addInPlace", 5, "undefined,Vector3", InPlace<&V::Add>()},
-        {"addScaled", 6, "Vector3,Vector3,number", Calls<&V::AddScaled>(COUNTIS19)},
+        {"addScaled", 6, "Vector3,Vector3,number", Calls<&V::AddScaled>(COUNT_BADARGUMENT)},
         {"addScaledInPlace", 7, "undefined,Vector3,number", InPlace<&V::AddScaled>()},
-        {"blend", 8, "Vector3,Vector3,number", Calls<&V::Blend>(COUNTIS19)},
+        {"blend", 8, "Vector3,Vector3,number", Calls<&V::Blend>(COUNT_BADARGUMENT)},
         {"blendInPlace", 9, "undefined,Vector3,number", InPlace<&V::Blend>()},
-        {"cross", 10, "Vector3,Vector3,Vector3", Calls<&V::Cross>(COUNTIS19)},
-        {"dot", 11, "undefined,Vector3", Calls<&V::Dot>(COUNTIS19)},
+        {"cross", 10, "Vector3,Vector3,Vector3", Calls<&V::Cross>(COUNT_BADARGUMENT)},
+        {"dot", 11, "undefined,Vector3", Calls<&V::Dot>(COUNT_BADARGUMENT)},
         {"normalize", 12, "undefined,undefined", Calls<&V::Normalize>()},
-        {"scale", 13, "Vector3,scale:number", Calls<&V::Scale>(COUNTIS19)},
+        {"scale", 13, "Vector3,scale:number", Calls<&V::Scale>(COUNT_BADARGUMENT)},
         {"scaleInPlace", 14, "undefined,scale:number", InPlace<&V::Scale>()},
         {"set", 15, "undefined,Vector3", Calls<&V::Set>()},
         {"set", 16, "undefined,x:number,y:number,z:number", Calls<&V::Set>()},
-        {"subtract", 17, "Vector3,Vector3", Calls<&V::Subtract>(COUNTIS19)},
+        {"subtract", 17, "Vector3,Vector3", Calls<&V::Subtract>(COUNT_BADARGUMENT)},
         {"subtractInPlace", 18, "undefined,Vector3", InPlace<&V::Subtract>()},
         {"toString", 19, "string", Calls<&V::ToString>()},
         {"set3", 16, "undefined,x:number,y:number,z:number", Calls<&V::Set>()},

@@ -69,7 +69,7 @@ V4CWqClass& V4CWqView::Class()
 {
     static constexpr Member ROWS[] = {
         {"getCamera", 0, "Camera,index:number", Calls<&V4CWqView::GetCamera>()},
-        {"setCamera", 1, "undefined, Camera", Calls<&V4CWqView::SetCamera>(KINDIS20)},
+        {"setCamera", 1, "undefined, Camera", Calls<&V4CWqView::SetCamera>(KIND_BADLIST)},
         {"background", 2, "string", Reads<&V4CWqView::background>()},
     };
     static V4CWqClass type(mClassName, ROWS);
