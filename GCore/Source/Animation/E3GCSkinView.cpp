@@ -4,6 +4,7 @@
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPropertyInfo.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 #include "View/E3GCDriver.h"
@@ -84,9 +85,7 @@ void e3_SKIN::DrawWeights(e3_VIEWPORT* viewport, const MATRIX3D* matrix, e3_NODE
 
 E3RESULT e3_SKIN::QueryInfo(e3_XMLNODE* node, uint32_t)
 {
-    e3_XMLNODE* const category =
-        node->AddChild("Interface")->AddChild("Properties")->AddChild("Category");
-    category->SetAttribute("name", "Bones");
+    e3_XMLNODE* const category = AddCategory(AddProperties(node), L"Bones");
     std::vector<int> uses(GetNumberOfWidgets());
     const std::vector<int> places = FindPlaces();
     for (const INFLUENCE& influence : influences)

@@ -4,8 +4,8 @@
 #include "Foundation/E3GCCollection.h"
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCStream.h"
-#include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCNode.h"
+#include "Graph/E3GCPropertyInfo.h"
 #include "Mesh/E3GCConvert.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
@@ -161,10 +161,8 @@ e3_WORD e3_SUBD::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 E3RESULT e3_SUBD::QueryInfo(e3_XMLNODE* node, uint32_t)
 {
     constexpr int PARAMETERS = 2927, LEVEL = 2920; // language texts
-    e3_XMLNODE* const category =
-        node->AddChild("Interface")->AddChild("Properties")->AddChild("Category");
-    category->SetAttribute(L"name", Lstr(PARAMETERS));
-    AddParam(category, e3_PARAM_SUBDLEVEL, LEVEL, "int", "2", "1", "16", nullptr);
+    e3_XMLNODE* const category = AddCategory(AddProperties(node), Lstr(PARAMETERS));
+    AddProperty(category, {e3_PARAM_SUBDLEVEL, LEVEL, "int", "2", "1", "16"});
     return 1;
 }
 

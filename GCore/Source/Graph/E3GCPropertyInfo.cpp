@@ -1,5 +1,6 @@
-// The descriptions of cameras, lights, bones and meshes for editors: which numbered parameters they
-// have, under which names, of which type and range.
+// The descriptions of cameras, lights, bones and meshes for editors.
+#include "Graph/E3GCPropertyInfo.h"
+
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCXmlNode.h"
 #include "Graph/E3GCBone.h"
@@ -9,29 +10,9 @@
 
 #include <string>
 
-namespace
+e3_XMLNODE* AddProperties(e3_XMLNODE* object)
 {
-
-struct PROPERTY {
-    int id;
-    int name; // language text
-    const char* type;
-    const char* defaultValue;
-    const char* minimum = nullptr;
-    const char* maximum = nullptr;
-    bool isReadOnly = false;
-};
-
-e3_XMLNODE* Add(e3_XMLNODE* category, const PROPERTY& property)
-{
-    const auto add = property.isReadOnly ? mAddParam : AddParam;
-    return add(category, property.id, property.name, property.type, property.defaultValue,
-               property.minimum, property.maximum, nullptr);
-}
-
-e3_XMLNODE* AddProperties(e3_XMLNODE* node)
-{
-    return node->AddChild("Interface")->AddChild("Properties");
+    return object->AddChild("Interface")->AddChild("Properties");
 }
 
 e3_XMLNODE* AddCategory(e3_XMLNODE* parent, const wchar_t* name)
@@ -41,9 +22,12 @@ e3_XMLNODE* AddCategory(e3_XMLNODE* parent, const wchar_t* name)
     return category;
 }
 
-constexpr const char* EMPTY = "";
-
-} // namespace
+e3_XMLNODE* AddProperty(e3_XMLNODE* category, const e3_PROPERTYINFO& property)
+{
+    const auto add = property.isReadOnly ? mAddParam : AddParam;
+    return add(category, property.id, property.name, property.type, property.defaultValue,
+               property.minimum, property.maximum, nullptr);
+}
 
 E3RESULT CAMERA3D::QueryInfo(e3_XMLNODE* node, uint32_t)
 {
@@ -51,19 +35,20 @@ E3RESULT CAMERA3D::QueryInfo(e3_XMLNODE* node, uint32_t)
 
     e3_XMLNODE* const properties = AddProperties(node);
     e3_XMLNODE* category = AddCategory(properties, Lstr(CAMERA));
-    Add(category, {e3_PARAM_CAMERAPERSPECTIVE, 1025, "bool", "1"});
-    Add(category, {e3_PARAM_CAMERAZOOM, 1740, "float", "1", "0.0", "1e20"});
-    Add(category, {e3_PARAM_CAMERAFOV, 702, "float", "0.7853981633", "0", "1.5707"})
+    AddProperty(category, {e3_PARAM_CAMERAPERSPECTIVE, 1025, "bool", "1"});
+    AddProperty(category, {e3_PARAM_CAMERAZOOM, 1740, "float", "1", "0.0", "1e20"});
+    AddProperty(category, {e3_PARAM_CAMERAFOV, 702, "float", "0.7853981633", "0", "1.5707"})
         ->AddChild(L"control")
         ->SetAttribute(L"scale", L"57.29577951308"); // radians, shown as degrees
-    e3_XMLNODE* const binding = Add(category, {e3_PARAM_CAMERABINDING, 1783, "int", "0", "0", "3"});
+    e3_XMLNODE* const binding =
+        AddProperty(category, {e3_PARAM_CAMERABINDING, 1783, "int", "0", "0", "3"});
     for (int i = CAMERA_BINDING_MIN; i <= CAMERA_BINDING_HEIGHT; ++i) {
         e3_XMLNODE* const choice = binding->AddChild(L"Enum");
         choice->SetAttribute(L"name", Lstr(BINDINGS + i));
         choice->SetAttribute("value", std::to_string(i).c_str());
     }
-    Add(category, {e3_PARAM_CAMERAFARCLIP, 3196, "float", "0", "0", "1e30"});
-    Add(category, {e3_PARAM_CAMERANEARCLIP, 3197, "float", "0", "0", "1e30"});
+    AddProperty(category, {e3_PARAM_CAMERAFARCLIP, 3196, "float", "0", "0", "1e30"});
+    AddProperty(category, {e3_PARAM_CAMERANEARCLIP, 3197, "float", "0", "0", "1e30"});
 
     category = AddCategory(properties, Lstr(POINTS));
     const struct {
@@ -77,7 +62,8 @@ E3RESULT CAMERA3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     for (const auto& each : points) {
         wchar_t text[128];
         e3sprintf(text, std::size(text), L"%g,%g,%g", each.point.x, each.point.y, each.point.z);
-        Add(category, {each.id, each.name, "point3d", e3Narrow(text).c_str(), "-1e30", "1e30"});
+        AddProperty(category,
+                    {each.id, each.name, "point3d", e3Narrow(text).c_str(), "-1e30", "1e30"});
     }
     return 1;
 }
@@ -88,17 +74,18 @@ E3RESULT LIGHT3D::QueryInfo(e3_XMLNODE* node, uint32_t)
 
     node->SetDeclaration(L"xml version=\"1.0\"");
     e3_XMLNODE* const category = AddCategory(AddProperties(node), L"Light");
-    Add(category, {e3_PARAM_LIGHTTYPE, 2796, "string", "none", nullptr, nullptr, true});
-    Add(category, {e3_PARAM_LIGHTCOLOR, 703, "color", "0", "0", "1e31", true});
-    Add(category, {e3_PARAM_LIGHTMULTIPLIER, 704, "float", "1.0", "0", "1e31"});
-    Add(category, {e3_PARAM_LIGHTINNERRANGE, 1767, "float", "0.0", "0", "1e31"});
-    Add(category, {e3_PARAM_LIGHTOUTERRANGE, 1768, "float", "0.0", "0", "1e31"});
+    AddProperty(category, {e3_PARAM_LIGHTTYPE, 2796, "string", "none", nullptr, nullptr, true});
+    AddProperty(category, {e3_PARAM_LIGHTCOLOR, 703, "color", "0", "0", "1e31", true});
+    AddProperty(category, {e3_PARAM_LIGHTMULTIPLIER, 704, "float", "1.0", "0", "1e31"});
+    AddProperty(category, {e3_PARAM_LIGHTINNERRANGE, 1767, "float", "0.0", "0", "1e31"});
+    AddProperty(category, {e3_PARAM_LIGHTOUTERRANGE, 1768, "float", "0.0", "0", "1e31"});
 
     e3_XMLNODE* const inner = AddCategory(category, Lstr(ATTENUATION));
-    Add(inner, {e3_PARAM_LIGHTATTENUATION, ATTENUATION, "string", "none", nullptr, nullptr, true});
-    Add(inner, {e3_PARAM_LIGHTA, 1770, "float", "0.0", "0", "1e31"});
-    Add(inner, {e3_PARAM_LIGHTB, 1771, "float", "0.0", "0", "1e31"});
-    Add(inner, {e3_PARAM_LIGHTC, 1772, "float", "0.0", "0", "1e31"});
+    AddProperty(inner,
+                {e3_PARAM_LIGHTATTENUATION, ATTENUATION, "string", "none", nullptr, nullptr, true});
+    AddProperty(inner, {e3_PARAM_LIGHTA, 1770, "float", "0.0", "0", "1e31"});
+    AddProperty(inner, {e3_PARAM_LIGHTB, 1771, "float", "0.0", "0", "1e31"});
+    AddProperty(inner, {e3_PARAM_LIGHTC, 1772, "float", "0.0", "0", "1e31"});
     return 1;
 }
 
@@ -108,7 +95,7 @@ E3RESULT TBONE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
 
     e3_XMLNODE* const category = AddCategory(AddProperties(node), Lstr(BONE));
     const auto add = [&](int id, int name, const char* type, const char* defaultValue) {
-        return Add(category, {id, name, type, defaultValue, EMPTY, EMPTY, true});
+        return AddProperty(category, {id, name, type, defaultValue, "", "", true});
     };
     char vertexSet[128] = "";
     text.Get(vertexSet, sizeof vertexSet);
@@ -136,6 +123,6 @@ E3RESULT TOBJ3D::QueryInfo(e3_XMLNODE* node, uint32_t)
                                           {e3_PARAM_TEXPOINTCOUNT, 2923},
                                           {e3_PARAM_NORMALCOUNT, 2924}};
     for (const auto& [id, name] : counts)
-        Add(category, {id, name, "int", "0", "0", "1e31", true});
+        AddProperty(category, {id, name, "int", "0", "0", "1e31", true});
     return 1;
 }

@@ -2,6 +2,7 @@
 // mode which of them matter.
 #include "Foundation/E3GCLanguage.h"
 #include "Foundation/E3GCXmlNode.h"
+#include "Graph/E3GCPropertyInfo.h"
 #include "Scene/E3GCRender.h"
 #include "Scene/E3GCScene.h"
 
@@ -11,24 +12,15 @@
 namespace
 {
 
-struct PROPERTY {
-    int id;
-    int name; // language text
-    const char* type;
-    const char* defaultValue;
-    const char* minimum = nullptr;
-    const char* maximum = nullptr;
-};
-
-constexpr PROPERTY SHADOWSIZE = {SCENE_PARAM_SHADOWSIZE, 1435, "int", "512", "64", "2048"};
-constexpr PROPERTY SHADOW[] = {
+constexpr e3_PROPERTYINFO SHADOWSIZE = {SCENE_PARAM_SHADOWSIZE, 1435, "int", "512", "64", "2048"};
+constexpr e3_PROPERTYINFO SHADOW[] = {
     {SCENE_PARAM_SHADOWRADIUS, 3301, "int", "10", "1", "64"},
     {SCENE_PARAM_SHADOWSHOWHIDDEN, 1544, "bool", "false"},
     {SCENE_PARAM_SHADOWOPACITY, 709, "float", "0.6", "0", "1.0"},
 };
 
-constexpr PROPERTY RENDERTYPE = {SCENE_PARAM_RENDERTYPE, 1471, "int", "8", "1", "15"};
-constexpr PROPERTY DISPLAY[] = {
+constexpr e3_PROPERTYINFO RENDERTYPE = {SCENE_PARAM_RENDERTYPE, 1471, "int", "8", "1", "15"};
+constexpr e3_PROPERTYINFO DISPLAY[] = {
     {SCENE_PARAM_OWNLIGHTS, 2799, "bool", "false"},
     {SCENE_PARAM_HIGHLIGHTS, 2275, "bool", "true"},
     {SCENE_PARAM_GRIDMODE, 2024, "int", "1", "0", "3"},
@@ -49,8 +41,8 @@ constexpr PROPERTY DISPLAY[] = {
     {SCENE_PARAM_CLIPPLANE, 1224, "bool", "false"},
     {SCENE_PARAM_SPRITES, 2437, "bool", "true"},
 };
-constexpr PROPERTY LIGHTSCHEME = {SCENE_PARAM_LIGHTSCHEME, 2796, "int", "9", "1", "10"};
-constexpr PROPERTY MOREDISPLAY[] = {
+constexpr e3_PROPERTYINFO LIGHTSCHEME = {SCENE_PARAM_LIGHTSCHEME, 2796, "int", "9", "1", "10"};
+constexpr e3_PROPERTYINFO MOREDISPLAY[] = {
     {SCENE_PARAM_CONSTANTAMBIENT, 2613, "color", "0", "0", "1e31"},
     {SCENE_PARAM_CONSTANTLIGHT, 2614, "color", "0", "0", "1e31"},
     {SCENE_PARAM_FLOORPLANE, 3306, "int", "0", "0", "5"},
@@ -98,28 +90,15 @@ void SetNumber(e3_XMLNODE* node, const char* name, int number)
     node->SetAttribute(name, std::to_string(number).c_str());
 }
 
-e3_XMLNODE* Add(e3_XMLNODE* category, const PROPERTY& property)
+void AddAll(e3_XMLNODE* category, std::span<const e3_PROPERTYINFO> properties)
 {
-    return AddParam(category, property.id, property.name, property.type, property.defaultValue,
-                    property.minimum, property.maximum, nullptr);
-}
-
-void AddAll(e3_XMLNODE* category, std::span<const PROPERTY> properties)
-{
-    for (const PROPERTY& property : properties)
-        Add(category, property);
+    for (const e3_PROPERTYINFO& property : properties)
+        AddProperty(category, property);
 }
 
 void AddColor(e3_XMLNODE* category, int id, int name, uint32_t defaultValue)
 {
-    Add(category, {id, name, "color", std::to_string(defaultValue).c_str()});
-}
-
-e3_XMLNODE* AddCategory(e3_XMLNODE* properties, int name)
-{
-    e3_XMLNODE* const category = properties->AddChild("Category");
-    category->SetAttribute("name", Lstr(name));
-    return category;
+    AddProperty(category, {id, name, "color", std::to_string(defaultValue).c_str()});
 }
 
 void Refer(e3_XMLNODE* group, std::span<const int> ids)
@@ -172,8 +151,8 @@ E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     e3_XMLNODE* const properties = description->AddChild("Properties");
     e3_XMLNODE* const groups = description->AddChild("Groups");
 
-    e3_XMLNODE* category = AddCategory(properties, SHADOWNAME);
-    e3_XMLNODE* const edge = Add(category, SHADOWSIZE);
+    e3_XMLNODE* category = AddCategory(properties, Lstr(SHADOWNAME));
+    e3_XMLNODE* const edge = AddProperty(category, SHADOWSIZE);
     for (int size = 64; size <= 2048; size *= 2) {
         e3_XMLNODE* const choice = edge->AddChild("Enum");
         SetNumber(choice, "name", size);
@@ -181,10 +160,10 @@ E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     }
     AddAll(category, SHADOW);
 
-    category = AddCategory(properties, DISPLAYNAME);
-    AddRenderTypes(Add(category, RENDERTYPE), groups);
+    category = AddCategory(properties, Lstr(DISPLAYNAME));
+    AddRenderTypes(AddProperty(category, RENDERTYPE), groups);
     AddAll(category, DISPLAY);
-    e3_XMLNODE* const schemes = Add(category, LIGHTSCHEME);
+    e3_XMLNODE* const schemes = AddProperty(category, LIGHTSCHEME);
     for (int scheme = LIGHT_SCHEME_SCENE; scheme <= LIGHT_SCHEME_HEADLAMP; ++scheme) {
         e3_XMLNODE* const choice = schemes->AddChild("Enum");
         SetNumber(choice, "value", scheme);
@@ -192,7 +171,7 @@ E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     }
     AddAll(category, MOREDISPLAY);
 
-    AddColors(AddCategory(properties, COLORSNAME));
+    AddColors(AddCategory(properties, Lstr(COLORSNAME)));
 
     e3_XMLNODE* const collapse = methods->AddChild("Method");
     collapse->AddChild("Name")->SetText(L"Collapse");
