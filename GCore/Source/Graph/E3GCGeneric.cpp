@@ -9,8 +9,10 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <strings.h>
+#include <utility>
 
 namespace
 {
@@ -23,10 +25,19 @@ enum : uint16_t {
     CHUNK_CONTROLLER = 0x206,
 };
 
+// From the first number to the last.
+constexpr std::pair<int, int> CUSTOMPARAMS[] = {
+    {e3_PARAM_GUID, e3_PARAM_SPRITELINE2},
+    {e3_PARAM_SOURCETEXT, e3_PARAM_SOURCETEXT},
+    {2000, e3_PARAM_EXPORTMATRIX},
+    {2006, 2006},
+    {e3_PARAM_CUSTOM, INT_MAX},
+};
+
 bool IsCustomParam(int id)
 {
-    return (id >= 105 && id <= 113) || id == e3_PARAM_SOURCETEXT || (id >= 2000 && id <= 2004) ||
-           id == 2006 || id >= e3_PARAM_CUSTOM;
+    return std::ranges::any_of(
+        CUSTOMPARAMS, [id](const auto& range) { return id >= range.first && id <= range.second; });
 }
 
 e3_BASECONTROL* NewController(e3_PROPERTIES property)

@@ -312,14 +312,15 @@ E3RESULT TSCENE3D::OnError(E3RESULT code)
 
 e3_EXTENSION* TSCENE3D::GetUndoManager(bool create)
 {
-    constexpr int OLDEST = 4; // interface version
+    constexpr int OLDEST = 4;                 // interface version
+    constexpr int CANTMAKE = 83, TOOOLD = 84; // texts
     if (undoManager || !create)
         return undoManager;
     undoManager = e3Take(api->CreateExtension("UNDOMGR"));
     if (!undoManager)
-        api->MSGBOX(Lstr(83), 0);
+        api->MSGBOX(Lstr(CANTMAKE), 0);
     else if (undoManager->GetInterfaceVersion() < OLDEST)
-        api->MSGBOX(Lstr(84), 0);
+        api->MSGBOX(Lstr(TOOOLD), 0);
     return undoManager;
 }
 

@@ -99,7 +99,11 @@ void TSCENE3D::SetRenderProcess(int phase, e3_CONTEXT* context)
 {
     if (!context || sceneFlags & SCENE_FLAG_QUIET)
         return;
-    context->SetStatusText(-1, L"%ls", phase == 1 ? Lstr(2082) : phase == 2 ? Lstr(2083) : L" ");
+    constexpr int PREPARING = 2082, DRAWING = 2083; // texts
+    context->SetStatusText(-1, L"%ls",
+                           phase == 1   ? Lstr(PREPARING)
+                           : phase == 2 ? Lstr(DRAWING)
+                                        : L" ");
 }
 
 // --- Lights and sprites

@@ -279,9 +279,12 @@ void TSCENE3D::CreateMaterialsPreview(e3_CONTEXT* context)
         node->SetNameW(name);
         if (!node->object)
             continue;
+        // Parameters that the sphere's module gives their meaning.
+        constexpr int RADIUS = 32768;
+        constexpr std::pair<int, int> SHAPE[] = {{32775, 32}, {32776, 32}, {32870, 1}, {32875, 1}};
         float radius = 1;
-        node->object->SetParam(32768, reinterpret_cast<e3_WORD>(&radius), e3_VALUE_FLOAT);
-        for (const auto& [id, value] : {std::pair(32775, 32), {32776, 32}, {32870, 1}, {32875, 1}})
+        node->object->SetParam(RADIUS, reinterpret_cast<e3_WORD>(&radius), e3_VALUE_FLOAT);
+        for (const auto& [id, value] : SHAPE)
             node->object->SetParam(id, value, e3_VALUE_INT);
         if (auto* sphere = static_cast<e3_RENDERABLE*>(node->CastObject(e3_TYPE_RENDERABLE)))
             sphere->SetMaterial(shown[i]);

@@ -177,6 +177,7 @@ void TSCENE3D::RenderViewportTexts(e3_VIEWPORT* viewport, E3RESULT result)
     if (viewport->viewName.Length())
         write(viewport->viewName.GetBuffer());
 
+    constexpr int NOTRANSPARENCY = 3392, DEFAULTMATERIALS = 1903, NOTEXTURES = 3394; // texts
     std::vector<std::wstring> notes;
     if (widgetState && widgetState->showSweep &&
         (widgetState->mode == WIDGET_MODE_ROTATE || widgetState->mode == WIDGET_MODE_ROTATEBALL)) {
@@ -186,11 +187,11 @@ void TSCENE3D::RenderViewportTexts(e3_VIEWPORT* viewport, E3RESULT result)
         notes.push_back(text);
     }
     if (render->switches & RENDER_SWITCH_NOTRANSPARENCY)
-        notes.push_back(Lstr(3392));
+        notes.push_back(Lstr(NOTRANSPARENCY));
     if (render->switches & RENDER_SWITCH_DEFAULTMATERIALS)
-        notes.push_back(Lstr(1903));
+        notes.push_back(Lstr(DEFAULTMATERIALS));
     if (!(render->switches & RENDER_SWITCH_TEXTURES) && pictures && pictures->count)
-        notes.push_back(Lstr(3394));
+        notes.push_back(Lstr(NOTEXTURES));
     if (notes.empty())
         return;
     if (result > 0)

@@ -429,8 +429,9 @@ void FRAME::MeasureRate()
     scene.renderFPS = average > 0 ? 1000 / average : 100;
     if (!context)
         return;
+    constexpr int FRAMERATE = 2318; // text
     wchar_t text[256] = L"";
-    Lsprintf(text, 2318, std::round(scene.renderFPS * 100.0) / 100);
+    Lsprintf(text, FRAMERATE, std::round(scene.renderFPS * 100.0) / 100);
     context->SetStatusText(1, L"%ls", text);
 }
 

@@ -20,6 +20,8 @@
 namespace
 {
 
+constexpr int LOADING = 54, PREPARING = 55, LOADEDIN = 56; // texts
+
 FILETYPE* Detect(e3_STREAM* stream, FILETYPE* hint)
 {
     FTINFO query;
@@ -182,7 +184,7 @@ int TSCENE3D::Create(e3_STREAM* stream, FILETYPE* type, TSCENE3D** target, uint3
     if (isNew && !(*target = MakeScene(stream, createFlags, info)))
         return E3_OUTOFMEMORY;
     TSCENE3D* const scene = *target;
-    context->SetStatusText(-1, L"%s", Lstr(54));
+    context->SetStatusText(-1, L"%s", Lstr(LOADING));
     const bool isFirstFile = !scene->fileType;
     if (isFirstFile)
         scene->fileType = type; // its module may look
@@ -215,13 +217,13 @@ int TSCENE3D::Create(e3_STREAM* stream, FILETYPE* type, TSCENE3D** target, uint3
         scene->SetWireColor(scene->colors[SCENE_COLOR_WIREFRAME]);
     if (!(createFlags & CSF_NOPOSTPROCESS)) {
         if (!isQuiet) {
-            context->SetStatusText(-1, L"%s", Lstr(55));
+            context->SetStatusText(-1, L"%s", Lstr(PREPARING));
             api->XForEach(SCENE_BROADCAST_LOADED, reinterpret_cast<e3_WORD>(scene), !isNew);
         }
         scene->PostProcess(context);
     }
     wchar_t text[256] = L"";
-    Lsprintf(text, 56, static_cast<int>(e3GetTickCount() - startTime));
+    Lsprintf(text, LOADEDIN, static_cast<int>(e3GetTickCount() - startTime));
     context->SetStatusText(0, L"%s", text);
     EndImport(scene);
     if (isNew)

@@ -301,11 +301,12 @@ void TSCENE3D::ReplaceTexture(MATERIAL3D* material, const wchar_t* name, int map
 
 void TSCENE3D::driverLoadTexture(TPicture* picture, bool load, int stage, e3_CONTEXT* context)
 {
+    constexpr int LOADING = 2320; // text
     if (!driver || picture->stages[stage].loaded == load)
         return;
     const KEEPSTATUS status(load ? context : nullptr);
     if (load && context)
-        context->SetStatusText(0, L"%ls", Lstr(2320));
+        context->SetStatusText(0, L"%ls", Lstr(LOADING));
     driver->SetStageTexture(picture, load, stage);
     picture->stages[stage].loaded = load;
 }

@@ -64,10 +64,11 @@ template<class Visit> void EachAnimatedMaterial(const e3_COLLECTION* materials, 
 // number.
 std::wstring UnusedRangeName(TSCENE3D* scene)
 {
-    std::wstring name = Lstr(2825);
+    constexpr int ANIMATION = 2825, NUMBEREDANIMATION = 2826; // texts
+    std::wstring name = Lstr(ANIMATION);
     for (int number = scene->ranges->count; scene->GetRange(name.c_str()); ++number) {
         wchar_t text[256];
-        name = Lsprintf(text, 2826, number) ? text : Lstr(2825);
+        name = Lsprintf(text, NUMBEREDANIMATION, number) ? text : Lstr(ANIMATION);
         const std::wstring digits = std::to_wstring(number);
         if (name.find(digits) == std::wstring::npos)
             name += L" " + digits;
