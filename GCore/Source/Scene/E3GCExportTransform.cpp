@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <tuple>
 
 // --- Size and place
 
@@ -138,25 +139,18 @@ constexpr COLORSETTING COLORSETTINGS[] = {
     {&MATERIAL3D::emissive, "mat\\emissive_mode", "mat\\emissive_color", "mat\\emissive_scale"},
 };
 
+// Of a material or its copy.
+template<class Look> auto Parts(Look& look)
+{
+    return std::tie(look.ambient, look.diffuse, look.specular, look.emissive, look.opacity,
+                    look.phong, look.glossiness);
+}
+
 } // namespace
 
-MATCOPY::MATCOPY(const MATERIAL3D* material)
-    : ambient(material->ambient), diffuse(material->diffuse), specular(material->specular),
-      emissive(material->emissive), opacity(material->opacity), phong(material->phong),
-      glossiness(material->glossiness)
-{
-}
+MATCOPY::MATCOPY(const MATERIAL3D* material) { Parts(*this) = Parts(*material); }
 
-void MATCOPY::Restore(MATERIAL3D* material) const
-{
-    material->ambient = ambient;
-    material->diffuse = diffuse;
-    material->specular = specular;
-    material->emissive = emissive;
-    material->opacity = opacity;
-    material->phong = phong;
-    material->glossiness = glossiness;
-}
+void MATCOPY::Restore(MATERIAL3D* material) const { Parts(*material) = Parts(*this); }
 
 TMatTransform::TMatTransform(TSCENE3D* scene, const e3_GUID* settings, e3_CONTEXT* context)
 {

@@ -38,7 +38,8 @@ void TurnUpright(MATRIX3D& frame)
     }
 }
 
-void ReadFrame(CAMERA3D& camera, e3_NODE* node, V4CCameraInfo& info)
+// Where the camera stands, and how far it sees.
+void ReadPlace(CAMERA3D& camera, e3_NODE* node, V4CCameraInfo& info)
 {
     MATRIX3D view, frame;
     camera.GetWorldToView(node, &view);
@@ -49,6 +50,11 @@ void ReadFrame(CAMERA3D& camera, e3_NODE* node, V4CCameraInfo& info)
     camera.GetOrg(&origin);
     camera.GetTarget(&target);
     info.targetDistance = (target - origin).Length();
+
+    float farClip = -1, nearClip = -1;
+    camera.GetFarNearClip(farClip, nearClip);
+    info.farClip = farClip;
+    info.nearClip = nearClip;
 }
 
 void SetBinding(CAMERA3D& camera, const V4CCameraInfo& info)
@@ -111,13 +117,9 @@ void V4CZQRenderContext::GetCamera(V4CCameraInfo& info)
     CAMERA3D* const camera = CameraOf(node);
     if (!camera)
         return;
-    ReadFrame(*camera, node, info);
-    float farClip = -1, nearClip = -1;
-    camera->GetFarNearClip(farClip, nearClip);
-    if (farClip == -1 && nearClip == -1)
+    ReadPlace(*camera, node, info);
+    if (info.farClip == -1 && info.nearClip == -1)
         info.clipValid = false;
-    info.farClip = farClip;
-    info.nearClip = nearClip;
 
     const int binding = camera->GetFOVBinding();
     if (camera->absoluteBinding)
@@ -143,11 +145,7 @@ void V4CZQRenderContext::GetNodeCamera(V4CCameraInfo& info)
     CAMERA3D* const camera = CameraOf(node);
     if (!camera)
         return;
-    ReadFrame(*camera, node, info);
-    float farClip = -1, nearClip = -1;
-    camera->GetFarNearClip(farClip, nearClip);
-    info.farClip = farClip;
-    info.nearClip = nearClip;
+    ReadPlace(*camera, node, info);
     info.projection = camera->IsOrtho() ? V4E_ORTHOGRAPHIC : V4E_PERSPECTIVE;
     info.fieldOfView = camera->GetFOV();
     info.orthographicScale = e3GetFloat(camera, e3_PARAM_CAMERAZOOM) * 0.5;
