@@ -227,7 +227,7 @@ void OpenFile(const std::string& path, bool add)
     FillParts();
     FillAnimation();
     if (add)
-        Tell(NameOf(path) + " is added."); // it may be too small to see, or hidden by others
+        Tell(NameOf(path) + " is added. F shows the whole model."); // it may lie out of sight
     else
         Choose("turn"); // a new instance has no tool yet
     FocusView();
