@@ -140,6 +140,8 @@ int main(int count, char** arguments)
     std::string error;
     if (model && !Apply(options, model, error))
         Complain(error);
+    if (model)
+        RefreshParts();
     if (!IsClosing())
         gtk_main();
     V4CRetireInstanceRT(std::exchange(model, nullptr));

@@ -289,8 +289,9 @@ void ChoosePart(void* node)
     if (MarkRow(node))
         return;
     gtk_tree_selection_unselect_all(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)));
-    if (node && *gtk_entry_get_text(GTK_ENTRY(searchLine))) { // it isn't among the found ones
+    if (node) { // it isn't among the found ones, or a script's handler has added it
         gtk_entry_set_text(GTK_ENTRY(searchLine), "");
+        RefreshParts();
         MarkRow(node);
     }
 }

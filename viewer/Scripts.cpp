@@ -42,6 +42,7 @@ void ItemChosen(GtkAction* action, void*)
     const std::wstring name = Wide(gtk_action_get_name(action));
     if (!isSetting)
         model->MenuEvent(name.c_str(), IsOn(action));
+    RefreshParts();
     Redraw();
 }
 
@@ -53,6 +54,7 @@ void ButtonPressed(GtkAction* action, void*)
         return;
     TellTool();
     model->ToolEvent(name.c_str(), isTool ? V4E_BUTTON_TOOL : V4E_BUTTON_PUSH);
+    RefreshParts();
     Redraw();
 }
 

@@ -708,6 +708,11 @@ TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
     EXPECT_EQ(ChosenPart(), nullptr);
     Press(GDK_Escape);
     EXPECT_EQ(countRows(), all);
+
+    model->EvalJS("scene.createLight().name = 'sun'"); // as handlers do, of which nobody hears
+    ChoosePart(model->GetNodeByName("sun"));
+    EXPECT_EQ(ChosenPart(), model->GetNodeByName("sun"));
+    ChoosePart(nullptr);
 }
 
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
