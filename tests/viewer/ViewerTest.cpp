@@ -887,12 +887,12 @@ TEST_F(Viewer, LeavesTheOlderFileWhenTheDiskIsFull)
 
 TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
 {
-    struct PERSON { // who types a name once, and presses the default button of what is open
-        std::string folder;
-        bool hasTyped = false;
+    struct PERSON { // who types a name, presses Save once, and says yes when asked
+        std::string path;
+        bool hasPressed = false;
         bool wasAsked = false;
-    } person{folder.File("")};
-    const auto press = [](void* data) -> gboolean {
+    } person{folder.File("plain")};
+    const auto act = [](void* data) -> gboolean {
         auto* const person = static_cast<PERSON*>(data);
         GtkWidget *dialog = nullptr, *question = nullptr;
         GList* const windows = gtk_window_list_toplevels();
@@ -900,22 +900,27 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
             if (GTK_IS_DIALOG(each->data))
                 (GTK_IS_FILE_CHOOSER(each->data) ? dialog : question) = GTK_WIDGET(each->data);
         g_list_free(windows);
-        person->wasAsked |= question != nullptr;
-        if (!question && !std::exchange(person->hasTyped, true)) {
-            gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), person->folder.c_str());
-            gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), "plain");
-        }
-        char* const path = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
-        if (question)
+        if (question) {
+            person->wasAsked = true;
             gtk_dialog_response(GTK_DIALOG(question), GTK_RESPONSE_ACCEPT);
-        else if (path && std::string(path).starts_with(person->folder)) // it takes a while
-            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-        g_free(path);
+        } else if (!person->hasPressed) {
+            auto* const chooser = GTK_FILE_CHOOSER(dialog);
+            char* const path = gtk_file_chooser_get_filename(chooser);
+            person->hasPressed = path && path == person->path;
+            g_free(path);
+            if (person->hasPressed) {
+                gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+            } else { // a dialog that still opens may forget it again
+                const std::filesystem::path wanted = person->path;
+                gtk_file_chooser_set_current_folder(chooser, wanted.parent_path().c_str());
+                gtk_file_chooser_set_current_name(chooser, wanted.filename().c_str());
+            }
+        }
         return TRUE;
     };
     for (const bool isThere : {false, true}) {
-        person.hasTyped = false;
-        const guint timer = g_timeout_add(200, press, &person);
+        person.hasPressed = false;
+        const guint timer = g_timeout_add(200, act, &person);
         Choose("save-model");
         g_source_remove(timer);
         EXPECT_TRUE(folder.Read("plain.glb").starts_with("glTF"));
