@@ -90,7 +90,7 @@ bool LoadObjects(e3_STREAM* stream, TSCENE3D* scene)
     }
     stream->CloseChunk();
 
-    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create());
     stream->SetObjectTable(table);
     for (size_t place = 0; place < names.size(); place += strlen(&names[place]) + 1) {
         if (!table || !stream->Grant(1, OBJECTSIZE))

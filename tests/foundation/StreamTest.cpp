@@ -262,7 +262,7 @@ TEST(Stream, LeavesOutWhatItsTableDoesNotHold)
 {
     const auto stream = NewMemoryStream();
     const e3_PTR<Keeper> object(new Keeper(7));
-    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(4, 4));
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create());
     table->Insert(nullptr);
     stream->SetObjectTable(table.get());
     EXPECT_EQ(stream->Put(object.get(), nullptr, 0), 1);
@@ -276,7 +276,7 @@ TEST(Stream, LeavesOutWhatItsTableDoesNotHold)
 TEST(Stream, StaysFastWithManyObjects)
 {
     const auto stream = NewMemoryStream();
-    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(4, 4));
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create());
     const e3_PTR<Keeper> twin(new Keeper(7));
     for (int i = 0; i < 2; ++i) {
         twin->AddRef();

@@ -220,7 +220,7 @@ TEST_F(NodeDraw, CollectsEveryHitOrKeepsTheNearest)
     EXPECT_EQ(pick.hit.node, near);
 
     e3_HITTEST all;
-    const e3_PTR<e3_COLLECTION> hits(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> hits(e3_COLLECTION::Create());
     all.viewport = &viewport;
     all.flags = e3_HIT_TREE | e3_HIT_COLLECT;
     all.hits = hits.get();

@@ -368,7 +368,7 @@ TEST_F(Node, ListsTheObjectsOfABranchOnce)
     Add(a, "b")->SetObject(light.get());
     Add(a, "c")->SetObject(shared.get());
     EXPECT_EQ(a->GetNumberOfObjects(e3_TYPE_RENDERABLE), 2);
-    const e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create());
     EXPECT_EQ(a->GetObjectsList(list.get(), e3_TYPE_RENDERABLE), 1);
     EXPECT_EQ(a->GetObjectsList(list.get(), e3_TYPE_OBJECT), 2);
     EXPECT_EQ(list->items[1], light.get());

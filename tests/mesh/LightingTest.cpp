@@ -59,7 +59,7 @@ protected:
     RunningEngine engine;
     e3_PTR<TestScene> scene{new TestScene};
     e3_PTR<MATERIAL3D> material{new MATERIAL3D(scene.get())};
-    e3_PTR<e3_COLLECTION> lights{e3_COLLECTION::Create(16, 16)};
+    e3_PTR<e3_COLLECTION> lights{e3_COLLECTION::Create()};
     const POINT3D normal{0, 0, 1};
     const POINT3D point;
     RColor front, back;

@@ -21,7 +21,7 @@ protected:
 
     std::vector<void*> Used()
     {
-        const e3_PTR<e3_COLLECTION> list = e3Take(e3_COLLECTION::Create(4, 4));
+        const e3_PTR<e3_COLLECTION> list = e3Take(e3_COLLECTION::Create());
         mesh->GetUsedMaterialsList(list, 0);
         return std::vector<void*>(list->items, list->items + list->count);
     }

@@ -83,7 +83,7 @@ protected:
 
     e3_PTR<TOBJ3D> Load(Saved saved, E3_STREAM_BINARY_MODE order = E3_BINARY_BIGENDIAN)
     {
-        auto table = e3Take(e3_COLLECTION::Create(32, 16));
+        auto table = e3Take(e3_COLLECTION::Create());
         objects.clear();
         for (const char* const name : saved.classes) {
             objects.push_back(e3Take(dynamic_cast<e3_REFSOURCE*>(api->CreateExtension(name))));

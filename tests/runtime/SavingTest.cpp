@@ -154,7 +154,7 @@ struct Scan final : V4CSceneScan {
     int Prepare(e3_CONTEXT*) override
     {
         EXPECT_EQ(options, 64u);
-        items = e3_COLLECTION::Create(32, 16);
+        items = e3_COLLECTION::Create();
         for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
             entries.push_back({flags, node});
         for (Item& entry : entries)

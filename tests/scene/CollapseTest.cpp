@@ -32,7 +32,7 @@ class Collapse : public Nodes
 protected:
     e3_PTR<TOBJ3D> Join(const std::vector<e3_NODE*>& nodes, uint32_t flags = 0)
     {
-        const e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create(4, 4));
+        const e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create());
         for (e3_NODE* node : nodes)
             list->Insert(node);
         e3_PTR<TOBJ3D> target(new TOBJ3D(scene.get()));

@@ -207,8 +207,8 @@ TEST_F(PartList, PicksWhatAWalkOverTheTreePicks)
     int found = 0;
     for (int round = 0; round < 3000; ++round) {
         ChangeAnything();
-        const e3_PTR<e3_COLLECTION> hits(e3_COLLECTION::Create(32, 16)),
-            expected(e3_COLLECTION::Create(32, 16));
+        const e3_PTR<e3_COLLECTION> hits(e3_COLLECTION::Create()),
+            expected(e3_COLLECTION::Create());
         for (const auto& list : {hits, expected})
             list->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
         e3_HITTEST pick;

@@ -37,7 +37,7 @@ protected:
     e3_NODE* const far = Add(scene, 9);
     e3_NODE* const near = Add(far, 3);
     e3_VIEWPORT* const view = scene->CreateViewport(nullptr, 400, 200, e3_VIEWPORT_MODEL);
-    const e3_PTR<e3_COLLECTION> hits = e3Take(e3_COLLECTION::Create(4, 4));
+    const e3_PTR<e3_COLLECTION> hits = e3Take(e3_COLLECTION::Create());
     e3_HITTEST pick;
 };
 

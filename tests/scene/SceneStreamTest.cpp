@@ -28,7 +28,7 @@ protected:
         std::vector<uint8_t> bytes = Bytes(saved);
         const e3_PTR<e3_STREAM> stream(
             e3_STREAM::CreateFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-        stream->SetObjectTable(e3_PTR<e3_COLLECTION>(e3_COLLECTION::Create(32, 16)).get());
+        stream->SetObjectTable(e3_PTR<e3_COLLECTION>(e3_COLLECTION::Create()).get());
         for (e3_REFSOURCE* object : e3Each<e3_REFSOURCE>(saved->GetObjectTable())) {
             e3_EXTENSION* const made = api->CreateExtension(object->GetInterfaceName());
             if (auto* const element = dynamic_cast<e3_GENERIC*>(made))

@@ -130,7 +130,7 @@ public:
         for (e3_REFSOURCE* object : saved)
             EXPECT_EQ(file->Put(object, nullptr, CHUNK_OBJECT), 1);
         bytes = Bytes(file.get());
-        const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(32, 16));
+        const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create());
         for (e3_REFSOURCE* object : e3Each<e3_REFSOURCE>(file->GetObjectTable()))
             table->Insert(api->CreateExtension(object->GetInterfaceName()));
         stream.reset(
@@ -209,7 +209,7 @@ TEST_F(Layer, ReadsNoMoreMembersThanADamagedFileHolds)
     file->WriteLong(1);
     file->CloseChunk();
     file->CloseChunk();
-    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> table(e3_COLLECTION::Create());
     e3_NODE* const node = e3_NODE::Create(nullptr); // the table's
     table->Insert(node);
     const e3_PTR<e3_LAYER> layer(e3_LAYER::Create());

@@ -128,7 +128,7 @@ e3_RANGE* e3_BASECONTROL::AddRange(e3_MAINRANGE* mainRange)
     made->controller = this;
     ++mainRange->uses;
     if (!ranges)
-        ranges = e3Take(e3_COLLECTION::Create(32, 16));
+        ranges = e3Take(e3_COLLECTION::Create());
     if (!ranges || ranges->Insert(made.get()) < 0)
         return nullptr;
     e3_RANGE* const range = made.release();

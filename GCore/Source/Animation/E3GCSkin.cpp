@@ -209,7 +209,7 @@ bool e3_SKIN::SetWidget(int index, e3_NODE* node)
 bool e3_SKIN::MakeBones()
 {
     if (!bones)
-        bones = e3Take(e3_COLLECTION::Create(32, 16));
+        bones = e3Take(e3_COLLECTION::Create());
     return static_cast<bool>(bones);
 }
 

@@ -139,8 +139,8 @@ int extCompareFunc(void* a, void* b, e3_WORD)
 } // namespace
 
 e3_GAPI::e3_GAPI()
-    : icons(e3_COLLECTION::Create(32, 16)), fileTypes(e3_COLLECTION::Create(10, 10)),
-      plugins(e3_COLLECTION::Create(10, 10)), smallIcons(std::make_unique<e3_IMAGELIST>(16)),
+    : icons(e3_COLLECTION::Create()), fileTypes(e3_COLLECTION::Create()),
+      plugins(e3_COLLECTION::Create()), smallIcons(std::make_unique<e3_IMAGELIST>(16)),
       largeIcons(std::make_unique<e3_IMAGELIST>(32))
 {
     icons->freeItem = [](void* icon) { delete static_cast<E3_ICON*>(icon); };
@@ -304,7 +304,7 @@ bool e3_GAPI::RegisterExtension(e3_PLUGIN* plugin, const char* className, uint32
     if (!plugin || !className || GetExtension(className))
         return true;
     if (!extensions) {
-        extensions = e3_COLLECTION::Create(32, 16);
+        extensions = e3_COLLECTION::Create();
         extensions->freeItem = [](void* extension) { delete static_cast<e3_EXT00*>(extension); };
     }
     auto* const extension = new e3_EXT00;
@@ -352,7 +352,7 @@ e3_COLLECTION* e3_GAPI::EnumExtensions(int mask)
         return nullptr;
     const uint32_t kind = mask & 0xFF;
     const uint32_t capabilities = mask & ~0xFFu;
-    const e3_PTR<e3_COLLECTION> sorted(e3_SORTEDCOLLECTION::Create(extCompareFunc, 32, 16));
+    const e3_PTR<e3_COLLECTION> sorted(e3_SORTEDCOLLECTION::Create(extCompareFunc));
     for (int i = 0; i < extensions->count; ++i) {
         e3_EXT00* const extension = ExtensionAt(extensions, i);
         if ((!kind || kind == (extension->flags & 0xFF)) &&
@@ -439,11 +439,11 @@ bool e3_GAPI::FlipBytes(void* buffer, int count, int size)
     return e3_FlipBytes(buffer, count, size);
 }
 
-e3_COLLECTION* e3_GAPI::CreateCollection() { return e3_COLLECTION::Create(32, 16); }
+e3_COLLECTION* e3_GAPI::CreateCollection() { return e3_COLLECTION::Create(); }
 
 e3_COLLECTION* e3_GAPI::CreateSortedCollection(E3COMPARE compare)
 {
-    return e3_SORTEDCOLLECTION::Create(compare, 32, 16);
+    return e3_SORTEDCOLLECTION::Create(compare);
 }
 
 e3_MEM* e3_GAPI::CreateMEM(int) { return e3_MEM::Create(); }

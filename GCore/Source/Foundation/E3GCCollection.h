@@ -9,7 +9,7 @@ class e3_COLLECTION : public e3_interface
 {
 public:
     // Null when there is no memory for limit items. A delta of 0 makes limit final.
-    static e3_COLLECTION* Create(int limit, int delta);
+    static e3_COLLECTION* Create(int limit = 32, int delta = 16);
 
     void DeleteThis() override;
 
@@ -20,10 +20,10 @@ public:
     virtual bool AtInsert(int index, void* item); // index may be count
     virtual bool AtPut(int index, void* item);
     virtual bool DeleteItem(void* item);
-    virtual void DeleteAll();        // frees no item
+    virtual void DeleteAll();                // frees no item
     void DeleteRange(int first, int number); // frees no item either; the shorter side moves up
-    virtual int IndexOf(void* item); // -1 when absent
-    virtual int Insert(void* item);  // at the end; the new index, or -1
+    virtual int IndexOf(void* item);         // -1 when absent
+    virtual int Insert(void* item);          // at the end; the new index, or -1
     virtual void Swap(int a, int b);
     virtual bool IsIndexValid(int index);
     virtual void FreeAll();
@@ -46,7 +46,7 @@ protected:
 private:
     bool MakeRoom();
 
-    void** room = nullptr; // what was allocated; items begin further on when some in front have gone
+    void** room = nullptr; // what was allocated; items lie further on when some in front have gone
 };
 
 // The items of a list as what they are; no list has none. Items that are added on the way are
@@ -86,7 +86,7 @@ class e3_SORTEDCOLLECTION : public e3_COLLECTION
 public:
     using COMPARE = int (*)(void* item, void* key, e3_WORD parameter);
 
-    static e3_SORTEDCOLLECTION* Create(COMPARE compare, int limit, int delta);
+    static e3_SORTEDCOLLECTION* Create(COMPARE compare, int limit = 32, int delta = 16);
 
     int IndexOf(void* key) override;
     int Insert(void* item) override; // -1 for an equal item, unless duplicates are on

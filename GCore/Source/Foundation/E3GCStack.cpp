@@ -86,7 +86,7 @@ bool e3_INFO_LIST::SetInfoW(const wchar_t* key, const wchar_t* value)
 bool e3_INFO_LIST::_SetInfo(const wchar_t* key, const wchar_t* value, int position)
 {
     if (!entries) {
-        if (!(entries = e3_COLLECTION::Create(10, 10)))
+        if (!(entries = e3_COLLECTION::Create()))
             return false;
         entries->freeItem = FreeInfo;
     }

@@ -510,7 +510,7 @@ E3RESULT e3_STREAM::Put(e3_REFSOURCE* object, e3_CONTEXT* operation, uint16_t id
 {
     if (operation && operation->interruptFlags)
         return -1;
-    if (!objects && !(objects = e3_COLLECTION::Create(32, 16)))
+    if (!objects && !(objects = e3_COLLECTION::Create()))
         return E3_OUTOFMEMORY;
     for (; indexed < objects->count; ++indexed) // somebody else added some
         objectIndex.emplace(objects->items[indexed], indexed);

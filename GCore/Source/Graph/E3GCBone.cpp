@@ -72,7 +72,7 @@ template<typename Visit> void ForEachEdge(const TBONE3D& bone, const MATRIX3D* m
 
 } // namespace
 
-e3_BONE::e3_BONE() : affected(e3Take(e3_COLLECTION::Create(32, 16))) {}
+e3_BONE::e3_BONE() : affected(e3Take(e3_COLLECTION::Create())) {}
 
 e3_BONE::~e3_BONE() = default;
 

@@ -229,7 +229,7 @@ bool e3_GENERIC::AddController(e3_BASECONTROL* controller)
     if (scene && !scene->ranges && !controller->activeRange)
         scene->AddRange(L"Default");
     if (!controllers)
-        controllers = e3Take(e3_COLLECTION::Create(32, 16));
+        controllers = e3Take(e3_COLLECTION::Create());
     if (!controllers || controllers->Insert(controller) < 0) {
         controller->Release();
         return false;

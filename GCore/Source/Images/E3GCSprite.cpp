@@ -26,7 +26,7 @@ template<class T> std::span<T* const> Items(const e3_COLLECTION* collection)
 template<class T> T* AddRecord(e3_COLLECTION*& collection)
 {
     if (!collection) {
-        collection = e3_COLLECTION::Create(32, 16);
+        collection = e3_COLLECTION::Create();
         if (!collection)
             throw std::bad_alloc();
         collection->freeItem = [](void* record) { delete static_cast<T*>(record); };

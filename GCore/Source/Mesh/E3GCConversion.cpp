@@ -186,7 +186,7 @@ TOBJ3D* TMPCONV::MakeMesh() const
 
 e3_COLLECTION* MakeList()
 {
-    e3_COLLECTION* const list = e3_COLLECTION::Create(32, 16);
+    e3_COLLECTION* const list = e3_COLLECTION::Create();
     e3Need(list);
     return list;
 }

@@ -153,7 +153,7 @@ void TOBJ3D::UpdateMaterialsList()
     usedmaterials = nullptr;
     if (!faces)
         return;
-    usedmaterials = e3Take(e3_COLLECTION::Create(10, 10));
+    usedmaterials = e3Take(e3_COLLECTION::Create());
     std::unordered_set<const void*> known;
     const e3_MATERIAL* last = nullptr;
     const uint32_t count = facematerials ? facecount : 1;

@@ -185,7 +185,7 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
     if (!faces || !facematerials)
         return nullptr;
     NameSceneMaterial();
-    const e3_PTR<e3_COLLECTION> used = e3Take(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> used = e3Take(e3_COLLECTION::Create());
     if (!used || !GetUsedMaterialsList(used, 0xFF) || used->count < 2)
         return nullptr;
     MESHES parts;

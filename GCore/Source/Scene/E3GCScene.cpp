@@ -75,12 +75,12 @@ TSCENE3D::TSCENE3D(CREATESCENESTRUCT* info) : partList(new e3_PARTLIST(*this))
     colors = render->colors;
     viewAngles = {render->viewAngle1, render->viewAngle2, 0};
     sortQueue = e3_COLLECTION::Create(128, 128);
-    lightCache = e3_COLLECTION::Create(32, 16);
-    lights = e3_COLLECTION::Create(10, 10);
-    nodeList = e3_COLLECTION::Create(32, 16);
-    materials = e3_COLLECTION::Create(32, 16);
-    selection = e3_COLLECTION::Create(32, 16);
-    viewports = e3_COLLECTION::Create(32, 16);
+    lightCache = e3_COLLECTION::Create();
+    lights = e3_COLLECTION::Create();
+    nodeList = e3_COLLECTION::Create();
+    materials = e3_COLLECTION::Create();
+    selection = e3_COLLECTION::Create();
+    viewports = e3_COLLECTION::Create();
     for (const e3_COLLECTION* const list :
          {sortQueue, lightCache, lights, nodeList, materials, selection, viewports})
         if (!list)

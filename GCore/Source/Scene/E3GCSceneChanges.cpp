@@ -125,7 +125,7 @@ bool TSCENE3D::RecreateLightCache(bool rebuild)
             if (!node->CastObject(e3_TYPE_SPRITE))
                 continue;
             if (!spriteNodes)
-                spriteNodes = e3_COLLECTION::Create(32, 16);
+                spriteNodes = e3_COLLECTION::Create();
             spriteNodes->Insert(node);
         }
     }

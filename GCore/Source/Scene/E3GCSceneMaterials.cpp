@@ -132,8 +132,8 @@ int TSCENE3D::DeleteUnUsedMaterials()
 e3_COLLECTION* TSCENE3D::GetUsedMaterialsList()
 {
     constexpr uint32_t ALL = 255;
-    e3_PTR<e3_COLLECTION> result(e3_COLLECTION::Create(32, 16));
-    const e3_PTR<e3_COLLECTION> ofObject(e3_COLLECTION::Create(32, 16));
+    e3_PTR<e3_COLLECTION> result(e3_COLLECTION::Create());
+    const e3_PTR<e3_COLLECTION> ofObject(e3_COLLECTION::Create());
     std::unordered_set<MATERIAL3D*> found;
     ForRenderables(this, [&](e3_NODE* node, e3_RENDERABLE* object) {
         if (node->flags & e3_FLAG_AUXILIARY)

@@ -181,7 +181,7 @@ private:
 
     static e3_PTR<e3_COLLECTION> NewList()
     {
-        e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create(32, 16));
+        e3_PTR<e3_COLLECTION> list(e3_COLLECTION::Create());
         return list ? std::move(list) : throw std::bad_alloc();
     }
 

@@ -545,7 +545,7 @@ e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION* list, uint32_t mask)
     constexpr uint32_t USUALMAPS = 0xFFFF, CUBEFACES = 1u << 30, LABELS = 1u << 31;
     if (!mask)
         mask = USUALMAPS;
-    e3_PTR<e3_COLLECTION> found(e3_COLLECTION::Create(10, 10));
+    e3_PTR<e3_COLLECTION> found(e3_COLLECTION::Create());
     if (!found)
         return nullptr;
     std::unordered_set<const TPicture*> known;

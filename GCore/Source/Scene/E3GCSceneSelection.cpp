@@ -105,7 +105,7 @@ bool TSCENE3D::PrepareDragList(e3_COLLECTION** list, e3_NODE* first, bool all)
     if (!selection->count)
         return false;
     if (!*list)
-        *list = e3_COLLECTION::Create(10, 10);
+        *list = e3_COLLECTION::Create();
     const auto followsAnother = [this](const e3_NODE* node) {
         while ((node = node->parent) && node != this)
             if (node->flags & e3_FLAG_SELECTED)

@@ -356,7 +356,7 @@ void TakeRange(TSCENE3D* scene, CLIPS& joined, e3_PTR<e3_MAINRANGE> range)
         return;
     }
     if (!scene->ranges)
-        scene->ranges = e3_COLLECTION::Create(32, 16);
+        scene->ranges = e3_COLLECTION::Create();
     range->scene = scene;
     scene->ranges->Insert(range.release());
 }

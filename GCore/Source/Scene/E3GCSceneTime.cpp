@@ -259,7 +259,7 @@ e3_MAINRANGE* TSCENE3D::AddRange(const wchar_t* newName)
     if (e3_MAINRANGE* const present = newName ? GetRange(newName) : nullptr)
         return present;
     if (!ranges)
-        ranges = e3_COLLECTION::Create(32, 16);
+        ranges = e3_COLLECTION::Create();
     e3_PTR<e3_MAINRANGE> made(new (std::nothrow) e3_MAINRANGE);
     if (!ranges || !made || !made->name.Set(newName ? newName : UnusedRangeName(this).c_str()) ||
         ranges->Insert(made.get()) < 0) {

@@ -277,7 +277,7 @@ void TSCENE3D::ChangeCRDSystem(uint32_t options)
             static_cast<e3_CONTROL*>(control)->Flip(node);
         node->flags ^= e3_FLAG_FLIPPED;
     }
-    const e3_PTR<e3_COLLECTION> objects = e3Take(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> objects = e3Take(e3_COLLECTION::Create());
     GetObjectsList(objects, e3_TYPE_OBJECT);
     for (e3_OBJECT* object : e3Each<e3_OBJECT>(objects)) {
         object->Flip(options);

@@ -232,7 +232,7 @@ bool TSCENE3D::PrepareWidgets(e3_VIEWPORT* viewport)
     if (widgetNodes)
         widgetNodes->DeleteAll();
     else
-        widgetNodes = e3_COLLECTION::Create(32, 16);
+        widgetNodes = e3_COLLECTION::Create();
     if (!widgetState || !widgetState->mode)
         return false;
     for (e3_NODE* node : e3Each<e3_NODE>(selection)) {

@@ -45,7 +45,7 @@ bool HasAll(e3_STREAM* stream, const e3_COLLECTION* nodes)
 
 } // namespace
 
-e3_LAYER::e3_LAYER() : members(e3_COLLECTION::Create(32, 16)) {}
+e3_LAYER::e3_LAYER() : members(e3_COLLECTION::Create()) {}
 
 e3_LAYER* e3_LAYER::Create()
 {
@@ -221,7 +221,7 @@ e3_LAYER* TSCENE3D::CreateLayer(uint32_t layerFlags)
 E3RESULT TSCENE3D::AddLayer(e3_LAYER* layer)
 {
     if (!layers)
-        layers = e3_COLLECTION::Create(32, 16);
+        layers = e3_COLLECTION::Create();
     if (!layers || layers->Insert(layer) < 0) {
         layer->Release();
         return E3_OUTOFMEMORY;

@@ -104,7 +104,7 @@ int e3_VIEWPORT::OnNotify(e3_REFSOURCE* source, uint32_t message, e3_WORD)
 e3_VIEWPORTSTEP* e3_VIEWPORT::AddStep(int index)
 {
     if (!steps)
-        steps = e3Take(e3_COLLECTION::Create(8, 8));
+        steps = e3Take(e3_COLLECTION::Create());
     auto* const step = new e3_VIEWPORTSTEP;
     if (index < 0)
         steps->Insert(step);

@@ -33,7 +33,7 @@ long CountPictures(e3_NODE& node)
     const e3_PTR<e3_MESH> mesh = GetMesh(node);
     if (!mesh)
         return 0;
-    const e3_PTR<e3_COLLECTION> materials = e3Take(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> materials = e3Take(e3_COLLECTION::Create());
     if (!materials)
         return 0;
     mesh->GetUsedMaterialsList(materials, 1);

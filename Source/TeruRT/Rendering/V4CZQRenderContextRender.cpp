@@ -203,7 +203,7 @@ void V4CZQRenderContext::RemoveDefaultLights()
 e3_COLLECTION* V4CZQRenderContext::GetDefaultLightCollection()
 {
     if (!defaultLights)
-        defaultLights = e3Take(e3_COLLECTION::Create(32, 16));
+        defaultLights = e3Take(e3_COLLECTION::Create());
     return e3Share(defaultLights.get()).release();
 }
 

@@ -128,7 +128,7 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
 std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(const POINT2D& place, int tolerance,
                                                        RAY3D& ray) const
 {
-    const e3_PTR<e3_COLLECTION> collected = e3Take(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> collected = e3Take(e3_COLLECTION::Create());
     if (!collected)
         return {};
     collected->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };

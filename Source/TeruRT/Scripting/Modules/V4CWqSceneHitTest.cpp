@@ -69,7 +69,7 @@ e3_NODE* V4CWqScene::HitTest(long x, long y)
     hits.setLength(0);
     if (!scene)
         return nullptr;
-    const e3_PTR<e3_COLLECTION> found = e3Take(e3_COLLECTION::Create(32, 16));
+    const e3_PTR<e3_COLLECTION> found = e3Take(e3_COLLECTION::Create());
     if (!found)
         return nullptr;
     found->freeItem = [](void* item) { delete static_cast<e3_HITTESTITEM*>(item); };
