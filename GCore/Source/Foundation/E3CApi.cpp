@@ -350,12 +350,12 @@ e3_COLLECTION* e3_GAPI::EnumExtensions(int mask)
 {
     if (!extensions)
         return nullptr;
-    const uint32_t kind = mask & 0xFF;
-    const uint32_t capabilities = mask & ~0xFFu;
+    const uint32_t kind = mask & E3_EXTENSION_KIND;
+    const uint32_t capabilities = mask & ~E3_EXTENSION_KIND;
     const e3_PTR<e3_COLLECTION> sorted(e3_SORTEDCOLLECTION::Create(extCompareFunc));
     for (int i = 0; i < extensions->count; ++i) {
         e3_EXT00* const extension = ExtensionAt(extensions, i);
-        if ((!kind || kind == (extension->flags & 0xFF)) &&
+        if ((!kind || kind == (extension->flags & E3_EXTENSION_KIND)) &&
             (extension->flags & capabilities) == capabilities)
             sorted->Insert(extension);
     }

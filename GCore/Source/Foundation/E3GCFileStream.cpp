@@ -50,7 +50,7 @@ template<typename Move> size_t MoveAll(size_t count, Move move)
 e3_STREAM* e3_STREAM::CreateW(void*, const wchar_t* name, uint32_t mode)
 {
     e3_STREAM* stream = nullptr;
-    switch (mode & 0xFF) {
+    switch (mode & E3_STREAM_KIND) {
     case E3_STREAM_FILE:
         stream = new (std::nothrow) E3_FILESTREAM(name, static_cast<int>(mode));
         break;
@@ -88,14 +88,14 @@ E3_FILESTREAM::E3_FILESTREAM(const wchar_t* fileName, int mode) : mode(mode)
                    GetFolder(fileName, expanded));
     name.Set(changedName ? expanded : fileName);
 
-    const int way = mode & 0x700;
+    const uint32_t way = mode & E3_STREAM_WAY;
     const int flags = way == E3_STREAM_WRITE ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY;
     std::string path = e3Narrow(name.GetBuffer());
     if (mode & E3_STREAM_REPLACE && !path.empty()) {
         replacement = std::make_unique<e3_REPLACEMENT>(path);
         path = replacement->GetPath();
     }
-    if (way && way <= 0x300 && !path.empty())
+    if (way && way <= (E3_STREAM_READ | E3_STREAM_WRITE) && !path.empty())
         file = open(path.c_str(), flags | O_CLOEXEC, 0666);
     struct stat info;
     if (file >= 0 && (fstat(file, &info) || S_ISDIR(info.st_mode)))
@@ -217,7 +217,7 @@ int E3_FILESTREAM::Write(const void* buffer, int count)
 {
     if (status || file < 0 || count <= 0)
         return 0;
-    if ((mode & 0x700) != E3_STREAM_WRITE) {
+    if ((mode & E3_STREAM_WAY) != E3_STREAM_WRITE) {
         Error("Error while writing to disk! File");
         SetLost(STATUS_READONLY);
         return 0;

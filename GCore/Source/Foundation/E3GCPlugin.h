@@ -109,16 +109,20 @@ private:
     bool knowsStart = false;
 };
 
+// The kind of an extension class.
+enum : uint32_t {
+    E3_EXTENSION_DRIVER = 16, // render drivers
+    E3_EXTENSION_KIND = 0xFF, // mask
+};
+
 // An extension class that a module provides.
 struct e3_EXT00 {
     e3_EXT00() = default;
     explicit e3_EXT00(e3_STREAM* stream); // reads what Store wrote
     void Store(e3_STREAM* stream) const;
 
-    uint32_t flags = 0; // the low byte is the kind, the rest capabilities
+    uint32_t flags = 0; // E3_EXTENSION_KIND, the rest capabilities
     std::string className;
     e3_STRING description;
     e3_PLUGIN* plugin = nullptr;
 };
-
-constexpr uint32_t E3_EXTENSION_DRIVER = 16; // the kind of render drivers

@@ -41,9 +41,11 @@ enum E3_STREAM_MODE : uint32_t {
     E3_STREAM_FILE = 0x1,
     E3_STREAM_RESOURCE = 0x2, // a text inside a module
     E3_STREAM_MEMORY = 0x3,
+    E3_STREAM_KIND = 0xFF, // mask
 
     E3_STREAM_READ = 0x100,  // for memory: the block is freed with the stream
     E3_STREAM_WRITE = 0x200, // created or emptied
+    E3_STREAM_WAY = 0x700,   // mask
     E3_STREAM_OWNMEMORY = E3_STREAM_MEMORY | E3_STREAM_READ | E3_STREAM_WRITE,
 
     E3_STREAM_SILENT = 0x800,     // a file that can't be opened is not reported

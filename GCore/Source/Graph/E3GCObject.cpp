@@ -73,7 +73,7 @@ E3RESULT e3_OBJECT::Render(e3_VIEWPORT*, e3_NODE*, const MATRIX3D*, RENDER_SPEC&
 
 bool e3_OBJECT::Convert(e3_CONVERT* record, e3_CONTEXT* context)
 {
-    e3_PTR<e3_MESH> mesh(EvaluateMesh(17, nullptr));
+    e3_PTR<e3_MESH> mesh(EvaluateMesh(e3_CLONE_READ, nullptr));
     if (!mesh || !mesh->Convert(record, context))
         return false;
     record->state = new e3_CONVERTSTEP{mesh.release(), record->state};
@@ -122,6 +122,6 @@ bool e3_RENDERABLE::IsTypeOf(e3_TYPE type)
 
 e3_COLLECTION* e3_RENDERABLE::Separate(uint32_t)
 {
-    const e3_PTR<e3_MESH> mesh(EvaluateMesh(17, nullptr));
-    return mesh ? mesh->Separate(1) : nullptr;
+    const e3_PTR<e3_MESH> mesh(EvaluateMesh(e3_CLONE_READ, nullptr));
+    return mesh ? mesh->Separate(e3_SEPARATE_PARTS) : nullptr;
 }

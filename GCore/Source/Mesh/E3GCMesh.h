@@ -115,6 +115,7 @@ enum e3_FLIP : uint32_t {
 enum : uint32_t {
     e3_CLONE_SELF = 0x1,  // EvaluateMesh: the mesh itself will do
     e3_CLONE_SHARE = 0x4, // the clone uses the same buffers until one changes
+    e3_CLONE_READ = 0x11, // SELF, with a bit that only objects of modules may know
 };
 
 // How Separate splits.

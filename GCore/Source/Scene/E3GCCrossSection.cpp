@@ -26,7 +26,6 @@ namespace
 {
 
 constexpr uint32_t NONE = ~0u;
-constexpr uint32_t EVALUATE = 0x10 | e3_CLONE_SELF;
 
 struct SEGMENT {
     POINT3D from, to;
@@ -70,7 +69,7 @@ int __CreateXSectionProc(e3_NODE* node, const MATRIX3D* objectToWorld, const MAT
     if (!object || node->flags & e3_FLAG_HIDDEN || node == scene->clipPlaneNode ||
         (scene->dropShadow && node == scene->dropShadow->node))
         return 1;
-    BODY body{e3Take(object->EvaluateMesh(EVALUATE, nullptr)),
+    BODY body{e3Take(object->EvaluateMesh(e3_CLONE_READ, nullptr)),
               objectToWorld ? *objectToWorld : MATRIX3D(), bodies.pointCount};
     e3_MESH* const mesh = body.mesh.get();
     if (!mesh || !mesh->IsTypeOf(e3_TYPE_MESH) || bodies.IsMissed(body))

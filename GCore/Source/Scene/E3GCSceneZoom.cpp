@@ -146,7 +146,6 @@ BOX3D TSCENE3D::BoundsToZoom(const e3_ZOOM& request)
 bool TSCENE3D::ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request)
 {
     constexpr int PASSES = 5;
-    constexpr uint32_t EVALUATE = e3_CLONE_SELF | 0x10;
     FITTED fitted;
     for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
         if (!node->object || node->flags & e3_FLAG_NOTINBOUNDS ||
@@ -155,7 +154,7 @@ bool TSCENE3D::ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request)
         if (auto* sprite = static_cast<TSPRITE*>(node->CastObject(e3_TYPE_SPRITE))) {
             fitted.sprites.push_back(sprite);
         } else if (node->CastObject(e3_TYPE_RENDERABLE)) {
-            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(EVALUATE, nullptr));
+            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_READ, nullptr));
             if (!mesh)
                 continue;
             MATRIX3D world;

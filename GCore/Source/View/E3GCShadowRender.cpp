@@ -210,12 +210,11 @@ void e3_ShadowRender::FillSpan(int row, int begin, int end)
 
 int ShadowEnumProc(e3_NODE* node, const MATRIX3D* object, const MATRIX3D*, e3_WORD user)
 {
-    constexpr uint32_t EVALUATE = 17;
     const TSCENE3D* const scene = node->scene;
     if ((scene->dropShadow && node == scene->dropShadow->node) || node == scene->clipPlaneNode ||
         node->flags & e3_FLAG_HIDDEN || !node->CastObject(e3_TYPE_RENDERABLE))
         return 1;
-    const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(EVALUATE, nullptr));
+    const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_READ, nullptr));
     if (!mesh || !mesh->pointcount)
         return 1;
 

@@ -1,5 +1,6 @@
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCPlugin.h"
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
 #include "Images/E3GCPicture.h"
@@ -180,7 +181,7 @@ void V4CZQRenderContext::AddInfiniteLight(POINT3D direction, float grey)
     scene->PostProcess(nullptr);
     if (scriptScene) {
         scriptScene->UpdateCollections();
-        scriptScene->UpdateScreen(255);
+        scriptScene->UpdateScreen(SCREEN_ALL);
     }
 }
 
@@ -196,7 +197,7 @@ void V4CZQRenderContext::RemoveDefaultLights()
     defaultLights->DeleteAll();
     if (scriptScene) {
         scriptScene->UpdateCollections();
-        scriptScene->UpdateScreen(255);
+        scriptScene->UpdateScreen(SCREEN_ALL);
     }
 }
 
@@ -212,7 +213,7 @@ e3_COLLECTION* V4CZQRenderContext::GetDefaultLightCollection()
 e3_COLLECTION* V4CZQRenderContext::GetDriverCollection()
 {
     if (!drivers && engine) {
-        drivers = e3Take(api->EnumExtensions(16));
+        drivers = e3Take(api->EnumExtensions(E3_EXTENSION_DRIVER));
         QualifyRenderers();
     }
     return e3Share(drivers.get()).release();
