@@ -13,7 +13,7 @@ constexpr uint32_t MISSING = 0xFFFFFFFF; // stands for a list that isn't there
 constexpr uint32_t MAXSTEP = 0x7FFFFFFE;
 constexpr uint32_t CORNERS = 4; // of a face, that the next face's are compared with
 
-// The low four bits of a command; the others are its parameter.
+// The low four bits of a command; the other four are its parameter.
 enum OPCODE : uint8_t {
     RECENT = 0, // one of the last 16 values
     STEP = 1,   // 1 to 3 up or down
@@ -23,23 +23,29 @@ enum OPCODE : uint8_t {
     KNOWNSTEP = 6, // one of the last 16 steps
     FARABOVE = 7,  // the hint, by 17 to 32
     FARBELOW = 8,
-    RISE = 9, // 4 to 4098, with a byte
+    RISE = 9, // by SMALLEST to LARGEST: the parameter is the low bits, and a byte follows
     FALL = 10,
-    SHORT = 11,  // 12 bits
-    MIDDLE = 12, // 20 bits
+    SHORT = 11,  // a value of 12 bits, likewise
+    MIDDLE = 12, // a value of 20 bits, with two bytes
     TWORECENT = 13,
-    REPEAT = 14,
-    OTHER = 15, // a constant, or one of the whole commands below
+    REPEAT = 14,  // 3 to 18 times the value before
+    OTHER = 15,   // a constant, or one of the whole commands below
+    OPCODES = 15, // mask
 };
+constexpr uint32_t PARAMETERS = 16; // so many different ones
 
-enum COMMAND : uint8_t {
-    TWICE = 0x0D,
-    THRICE = 0x0E,
-    REPEAT18 = 0xFE,
-    LONG24 = 0xBF,
-    LONG32 = 0xCF,
-    LONGREPEAT = 0xDF, // with a count of 16 bits
-};
+constexpr uint32_t Command(uint32_t code, uint32_t parameter) { return code | parameter << 4; }
+
+constexpr uint32_t TWICE = Command(TWORECENT, 0); // the value before
+constexpr uint32_t THRICE = Command(REPEAT, 0);
+constexpr uint32_t LONGESTREPEAT = Command(REPEAT, PARAMETERS - 1);
+constexpr uint32_t LONG24 = Command(OTHER, 11); // a value of 24 bits follows
+constexpr uint32_t LONG32 = Command(OTHER, 12);
+constexpr uint32_t LONGREPEAT = Command(OTHER, 13); // 37 times and more: a count of 16 bits follows
+
+constexpr uint32_t TWOREPEATS = 2 * (3 + PARAMETERS - 1); // values of two LONGESTREPEAT
+constexpr uint32_t SMALLEST = 3;                          // rise or fall that 12 bits tell
+constexpr uint32_t LARGEST = SMALLEST + 0xFFF;
 
 constexpr uint32_t CONSTANTS[] = {0,      1,        2,          3,        4,         0xFF,
                                   0xFF00, 0xFF0000, 0xFF000000, 0xFFFFFF, 0xFFFFFFFF};
@@ -48,7 +54,7 @@ uint32_t Distance(uint32_t a, uint32_t b) { return a > b ? a - b : b - a; }
 
 bool IsStep(uint32_t value, uint32_t previous) { return Distance(value, previous) - 1 < MAXSTEP; }
 
-// How many places before the end the latest equal one of 16 lies; 16: nowhere.
+// How many places before the end the latest equal one of 16 lies; PARAMETERS: nowhere.
 uint32_t Find(const uint32_t* end, uint32_t value)
 {
     const __m128i wanted = _mm_set1_epi32(static_cast<int>(value));
@@ -110,7 +116,7 @@ void cIndexCompressorD::Code(const uint32_t* at, uint32_t previous, uint32_t hin
     constexpr uint32_t FARAWAY = 99;
     const uint32_t value = *at;
     const uint32_t recent = Find(at, value);
-    if (recent < 16)
+    if (recent < PARAMETERS)
         return WriteRecent(recent);
     const bool isRise = value > previous;
     const uint32_t distance = Distance(value, previous);
@@ -118,15 +124,15 @@ void cIndexCompressorD::Code(const uint32_t* at, uint32_t previous, uint32_t hin
     const uint32_t away = hint == NoHint ? FARAWAY : Distance(value, hint) - 1;
     uint32_t found;
     if (distance - 1 < 3)
-        Emit(STEP | ((distance - 1) * 2 + isRise) << 4);
-    else if (away < 16)
-        Emit((isAbove ? ABOVE : BELOW) | away << 4);
-    else if ((found = Find(at - 16, value)) < 16)
-        Emit(EARLIER | found << 4);
-    else if (IsStep(value, previous) && (found = Find(step, value - previous)) < 16)
-        Emit(KNOWNSTEP | found << 4);
-    else if (away < 32)
-        Emit((isAbove ? FARABOVE : FARBELOW) | (away - 16) << 4);
+        Emit(Command(STEP, (distance - 1) * 2 + isRise));
+    else if (away < PARAMETERS)
+        Emit(Command(isAbove ? ABOVE : BELOW, away));
+    else if ((found = Find(at - PARAMETERS, value)) < PARAMETERS)
+        Emit(Command(EARLIER, found));
+    else if (IsStep(value, previous) && (found = Find(step, value - previous)) < PARAMETERS)
+        Emit(Command(KNOWNSTEP, found));
+    else if (away < 2 * PARAMETERS)
+        Emit(Command(isAbove ? FARABOVE : FARBELOW, away - PARAMETERS));
     else
         WriteFar(value, IsStep(value, previous) ? distance : NoHint, isRise);
 }
@@ -134,8 +140,9 @@ void cIndexCompressorD::Code(const uint32_t* at, uint32_t previous, uint32_t hin
 // Repeats and pairs of recent values grow out of the last command.
 void cIndexCompressorD::WriteRecent(uint32_t distance)
 {
-    if (distance > 3 || out == start)
-        return Emit(RECENT | distance << 4);
+    constexpr uint32_t PAIRED = 4; // distances that fit into TWORECENT
+    if (distance >= PAIRED || out == start)
+        return Emit(Command(RECENT, distance));
     if (!distance) {
         if (lastCommand == LONGREPEAT) {
             uint16_t count;
@@ -144,11 +151,11 @@ void cIndexCompressorD::WriteRecent(uint32_t distance)
                 memcpy(out - sizeof count, &count, sizeof count);
                 return;
             }
-        } else if ((lastCommand & 15) == REPEAT && lastCommand < REPEAT18) {
-            return Rewrite(lastCommand + 16);
+        } else if ((lastCommand & OPCODES) == REPEAT && lastCommand < LONGESTREPEAT) {
+            return Rewrite(lastCommand + Command(0, 1));
         } else if (lastCommand == TWICE) {
             return Rewrite(THRICE);
-        } else if (lastCommand == REPEAT18 && previousCommand == REPEAT18) {
+        } else if (lastCommand == LONGESTREPEAT && previousCommand == LONGESTREPEAT) {
             if (end - out <= 1) {
                 isFull = true;
                 return;
@@ -159,22 +166,23 @@ void cIndexCompressorD::WriteRecent(uint32_t distance)
             return;
         }
     }
-    if ((lastCommand & 0xCF) == RECENT)
-        return Rewrite(TWORECENT | lastCommand << 2 | distance << 4);
-    Emit(RECENT | distance << 4);
+    if ((lastCommand & OPCODES) == RECENT && lastCommand < Command(RECENT, PAIRED))
+        return Rewrite(Command(TWORECENT, (lastCommand >> 4) * PAIRED + distance));
+    Emit(Command(RECENT, distance));
 }
 
 void cIndexCompressorD::WriteFar(uint32_t value, uint32_t step, bool isRise)
 {
     const uint32_t* const constant = std::ranges::find(CONSTANTS, value);
     if (constant != std::end(CONSTANTS))
-        Emit(OTHER | static_cast<uint32_t>(constant - CONSTANTS) << 4);
-    else if (step <= 4098)
-        Emit((isRise ? RISE : FALL) | ((step - 3) & 15) << 4, (step - 3) >> 4, 1);
+        Emit(Command(OTHER, static_cast<uint32_t>(constant - CONSTANTS)));
+    else if (step <= LARGEST)
+        Emit(Command(isRise ? RISE : FALL, (step - SMALLEST) % PARAMETERS),
+             (step - SMALLEST) / PARAMETERS, 1);
     else if (value <= 0xFFF)
-        Emit(SHORT | (value & 15) << 4, value >> 4, 1);
+        Emit(Command(SHORT, value % PARAMETERS), value / PARAMETERS, 1);
     else if (value <= 0xFFFFF)
-        Emit(MIDDLE | (value & 15) << 4, value >> 4, 2);
+        Emit(Command(MIDDLE, value % PARAMETERS), value / PARAMETERS, 2);
     else if (value <= 0xFFFFFF)
         Emit(LONG24, value, 3);
     else
@@ -203,9 +211,9 @@ void cIndexCompressorD::Rewrite(uint32_t command)
 cIndexDecompressorD::cIndexDecompressorD(const unsigned char* stream, uint32_t length)
     : in(stream), end(stream + length)
 {
-    for (uint32_t i = 0; i < 32; ++i)
-        values[i] = 31 - i;
-    std::fill_n(steps, 16, 1);
+    for (uint32_t i = 0; i < VALUES; ++i)
+        values[i] = VALUES - 1 - i;
+    std::fill_n(steps, STEPS, 1);
 }
 
 bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
@@ -213,7 +221,7 @@ bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
     const uint32_t previous = value;
     if (pending) {
         --pending;
-        value = values[(newest - pendingDistance) & 31];
+        value = Recent(pendingDistance);
     } else if (in < end) {
         const uint32_t command = *in++;
         const uint32_t k = command >> 4;
@@ -225,9 +233,9 @@ bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
             for (int i = 0; i < left; ++i)
                 data |= static_cast<uint32_t>(in[i]) << 8 * i;
         int64_t used = 0;
-        switch (command & 15) {
+        switch (command & OPCODES) {
         case RECENT:
-            value = values[(newest - k) & 31];
+            value = Recent(k);
             break;
         case STEP:
             value += k & 1 ? (k >> 1) + 1 : ~(k >> 1);
@@ -239,40 +247,40 @@ bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
             value = hint - k - 1;
             break;
         case EARLIER:
-            value = values[(newest - k - 16) & 31];
+            value = Recent(k + PARAMETERS);
             break;
         case KNOWNSTEP:
-            value += steps[(newestStep - k) & 15];
+            value += steps[(newestStep - k) % STEPS];
             break;
         case FARABOVE:
-            value = hint + k + 17;
+            value = hint + k + PARAMETERS + 1;
             break;
         case FARBELOW:
-            value = hint - k - 17;
+            value = hint - k - PARAMETERS - 1;
             break;
         case RISE:
-            value += k + 16 * (data & 0xFF) + 3;
+            value += SMALLEST + k + PARAMETERS * (data & 0xFF);
             used = 1;
             break;
         case FALL:
-            value -= k + 16 * (data & 0xFF) + 3;
+            value -= SMALLEST + k + PARAMETERS * (data & 0xFF);
             used = 1;
             break;
         case SHORT:
-            value = k + 16 * (data & 0xFF);
+            value = k + PARAMETERS * (data & 0xFF);
             used = 1;
             break;
         case MIDDLE:
-            value = k + 16 * (data & 0xFFFF);
+            value = k + PARAMETERS * (data & 0xFFFF);
             used = 2;
             break;
         case TWORECENT:
-            value = values[(newest - (k >> 2)) & 31];
+            value = Recent(k >> 2);
             pending = 1;
             pendingDistance = k & 3;
             break;
         case REPEAT:
-            value = values[newest & 31];
+            value = Recent(0);
             pending = k + 2;
             pendingDistance = 0;
             break;
@@ -286,7 +294,7 @@ bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
                 value = data;
                 used = 4;
             } else if (command == LONGREPEAT) {
-                pending = (data & 0xFFFF) + 36;
+                pending = (data & 0xFFFF) + TWOREPEATS;
                 pendingDistance = 0;
                 used = 2;
             }
@@ -298,9 +306,9 @@ bool cIndexDecompressorD::ReadCommand(uint32_t& value, uint32_t hint)
     } else {
         return false;
     }
-    values[++newest & 31] = value;
+    values[++newest % VALUES] = value;
     if (IsStep(value, previous))
-        steps[++newestStep & 15] = value - previous;
+        steps[++newestStep % STEPS] = value - previous;
     return true;
 }
 

@@ -9,6 +9,8 @@ class cIndexCompressorD
 {
 public:
     static constexpr uint32_t NoHint = 0xFFFFFFFF;
+    static constexpr uint32_t VALUES = 32; // that commands can name again
+    static constexpr uint32_t STEPS = 16;  // likewise
 
     // The last byte of the buffer always stays free.
     cIndexCompressorD(unsigned char* buffer, uint32_t capacity);
@@ -22,8 +24,6 @@ private:
     // Looking for a value right behind one that was stored just now makes the processor wait, so
     // the values of a block are collected first.
     static constexpr uint32_t BLOCK = 1024;
-    static constexpr uint32_t VALUES = 32; // that commands can name again
-    static constexpr uint32_t STEPS = 16;
 
     void Flush();
     void Code(const uint32_t* at, uint32_t previous, uint32_t hint, const uint32_t* step);
@@ -55,12 +55,16 @@ public:
     bool ReadCommand(uint32_t& value, uint32_t hint);
 
 private:
+    static constexpr uint32_t VALUES = cIndexCompressorD::VALUES, STEPS = cIndexCompressorD::STEPS;
+
+    uint32_t Recent(uint32_t distance) const { return values[(newest - distance) % VALUES]; }
+
     const unsigned char* in;
     const unsigned char* const end;
-    uint32_t values[32]; // rings
-    uint32_t steps[16];
-    uint32_t newest = 31;
-    uint32_t newestStep = 15;
+    uint32_t values[VALUES]; // rings
+    uint32_t steps[STEPS];
+    uint32_t newest = VALUES - 1;
+    uint32_t newestStep = STEPS - 1;
     uint32_t pending = 0; // values that the last command still owes
     uint32_t pendingDistance = 0;
 };
