@@ -67,8 +67,8 @@ enum e3_VALUETYPE : int {
 enum e3_FLAG : uint32_t {
     e3_FLAG_HIDDEN = 0x1,
     e3_FLAG_AUXILIARY = 0x4, // made by the engine or the runtime for itself
-    e3_FLAG_PARAM101 = 0x8,  // node parameters 101 and 102; set on every new object
-    e3_FLAG_PARAM102 = 0x10,
+    e3_FLAG_CALLERS1 = 0x8,  // two that only callers give a meaning; set on every new object
+    e3_FLAG_CALLERS2 = 0x10,
     e3_FLAG_NEVERSHOWHIDDEN = 0x20,
     e3_FLAG_NOTSAVED = 0x40,
     e3_FLAG_ZOOM = 0x100, // framed by the zoom that runs just now
@@ -83,7 +83,7 @@ enum e3_FLAG : uint32_t {
     e3_FLAG_NOTINBOUNDS = 0x40000, // left out of the parent's bounds
     e3_FLAG_MARK = 0x80000000,     // free for a mark that lasts one operation
 
-    e3_FLAG_DEFAULT = e3_FLAG_PARAM101 | e3_FLAG_PARAM102,
+    e3_FLAG_DEFAULT = e3_FLAG_CALLERS1 | e3_FLAG_CALLERS2,
 };
 
 // The interface version that modules and render drivers must answer.

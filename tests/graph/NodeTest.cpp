@@ -269,8 +269,8 @@ TEST_F(Node, TellsTheWholeBranchThatItMoved)
 TEST_F(Node, AnswersItsParameters)
 {
     e3_NODE* node = Add(scene.get(), "n");
-    EXPECT_EQ(node->GetParam(e3_PARAM_FLAG8, 0, e3_VALUE_BOOL), 8u);
-    EXPECT_EQ(node->GetParam(e3_PARAM_FLAG10, 0, e3_VALUE_BOOL), 16u);
+    EXPECT_EQ(node->GetParam(e3_PARAM_CALLERSFLAG1, 0, e3_VALUE_BOOL), 8u);
+    EXPECT_EQ(node->GetParam(e3_PARAM_CALLERSFLAG2, 0, e3_VALUE_BOOL), 16u);
     EXPECT_EQ(node->GetParam(e3_PARAM_VISIBLE, 0, e3_VALUE_BOOL), 1u);
 
     log.Listen(node, "n");

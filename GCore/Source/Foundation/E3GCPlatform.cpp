@@ -252,6 +252,7 @@ bool GetFolder(const wchar_t* name, wchar_t* out)
             return nullptr;
         return name + length + (name[length] == '\\');
     };
+    constexpr int APPLICATIONFOLDER = 1;
     *out = 0;
     if (rest(L"($CDROM)"))
         return false;
@@ -263,7 +264,7 @@ bool GetFolder(const wchar_t* name, wchar_t* out)
     } else if ((file = rest(L"($APP)"))) {
         wchar_t application[E3_MAXPATH] = L"";
         if (api)
-            api->GetSpecialFolderW(1, application, E3_MAXPATH);
+            api->GetSpecialFolderW(APPLICATIONFOLDER, application, E3_MAXPATH);
         folder = application;
     } else {
         Fits(name, out);

@@ -12,7 +12,8 @@ class e3_PICTURE;
 class e3_SHADER;
 class TPicture;
 
-// Numbered parameters of a material. Floats, colours and blocks travel as pointers.
+// Numbered parameters of a material. Floats, colours and blocks travel as pointers. Those that have
+// a number for a name are kept for modules: the engine gives them no meaning.
 enum : int {
     e3_PARAM_AMBIENT = 200,
     e3_PARAM_DIFFUSE = 201,
@@ -213,7 +214,7 @@ public:
     bool IsDefault() override;
 
     static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
-    void SetDefault(); // keeps the maps' names, pictures and flags
+    void SetDefault();                         // keeps the maps' names, pictures and flags
     void DuplicateFrom(const MATERIAL3D* source);
 
     // Moves the properties, map names and pictures included, into the target; null means the
@@ -225,9 +226,9 @@ public:
     e3_PTR<e3_SHADER> shader;
     e3_PTR<e3_interface> attached; // given up with the next change
     std::unique_ptr<MATERIALBLOCK> backup;
-    uint32_t options = 0;               // MATERIAL_OPTION
-    e3_STRING textureFolder;            // ends in a slash
-    MATERIAL3D* replacement = nullptr;  // which ReplaceMaterials of meshes puts in place
+    uint32_t options = 0;              // MATERIAL_OPTION
+    e3_STRING textureFolder;           // ends in a slash
+    MATERIAL3D* replacement = nullptr; // which ReplaceMaterials of meshes puts in place
 
 protected:
     ~MATERIAL3D() override;

@@ -25,9 +25,9 @@ class TreeLevel;
 // Numbered parameters that nodes add to those of every named object.
 enum : int {
     e3_PARAM_LOCALMATRIX = 99,
-    e3_PARAM_VISIBLE = 100, // the inverse of e3_FLAG_HIDDEN
-    e3_PARAM_FLAG8 = 101,
-    e3_PARAM_FLAG10 = 102,
+    e3_PARAM_VISIBLE = 100,      // the inverse of e3_FLAG_HIDDEN
+    e3_PARAM_CALLERSFLAG1 = 101, // e3_FLAG_CALLERS1, and the next e3_FLAG_CALLERS2
+    e3_PARAM_CALLERSFLAG2 = 102,
     e3_PARAM_WIRECOLOR = 103, // a POINT3D of 0 to 1, or the colour word
     e3_PARAM_OPACITY = 210,
     e3_PARAM_RENDERMODE = 301,
@@ -66,7 +66,7 @@ class e3_NODE : public e3_GENERIC
 {
 public:
     explicit e3_NODE(e3_SCENE* owner);
-    static e3_NODE* Create(e3_SCENE* owner); // null when memory runs out
+    static e3_NODE* Create(e3_SCENE* owner);   // null when memory runs out
     static e3_PARAMETER FindParameter(int id); // 0 when no member is behind it
 
     void DeleteThis() override;

@@ -69,11 +69,11 @@ e3_WORD e3_NODE::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
         UpdateSection();
         return 1;
     }
-    case e3_PARAM_FLAG8:
-        setFlag(e3_FLAG_PARAM101, value);
+    case e3_PARAM_CALLERSFLAG1:
+        setFlag(e3_FLAG_CALLERS1, value);
         return 1;
-    case e3_PARAM_FLAG10:
-        setFlag(e3_FLAG_PARAM102, value);
+    case e3_PARAM_CALLERSFLAG2:
+        setFlag(e3_FLAG_CALLERS2, value);
         return 1;
     case e3_PARAM_WIRECOLOR: {
         uint32_t color = wireColor;
@@ -107,10 +107,10 @@ e3_WORD e3_NODE::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
         return type == e3_VALUE_MATRIX && GetMatrix(reinterpret_cast<MATRIX3D*>(value), false);
     case e3_PARAM_VISIBLE:
         return !(flags & e3_FLAG_HIDDEN);
-    case e3_PARAM_FLAG8:
-        return flags & e3_FLAG_PARAM101;
-    case e3_PARAM_FLAG10:
-        return flags & e3_FLAG_PARAM102;
+    case e3_PARAM_CALLERSFLAG1:
+        return flags & e3_FLAG_CALLERS1;
+    case e3_PARAM_CALLERSFLAG2:
+        return flags & e3_FLAG_CALLERS2;
     case e3_PARAM_WIRECOLOR:
         if (type == e3_VALUE_INT)
             return wireColor;

@@ -118,6 +118,12 @@ enum : uint32_t {
     e3_CLONE_READ = 0x11, // SELF, with a bit that only objects of modules may know
 };
 
+// Options of CopyMeshItems.
+enum : uint32_t {
+    e3_COPY_WELDED = 0x1,
+    e3_COPY_USED = 0x2, // without the points and values that no copied face has
+};
+
 // How Separate splits.
 enum : uint32_t {
     e3_SEPARATE_PARTS = 1, // what shares no point
@@ -456,10 +462,10 @@ public:
     bool _CloneItems(TOBJ3D* source, const MESHITEM& sourceItem, MESHITEM& item, int expected,
                      const uint8_t* mask);
     bool CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_t* linemask,
-                       uint32_t flags); // 1: weld, 2: drop what is unused
+                       uint32_t options);
     // Fills a mesh for each material of the list with what has it.
     void CopyMeshItems(std::span<const e3_PTR<TOBJ3D>> targets, const e3_COLLECTION& materials,
-                       uint32_t flags);
+                       uint32_t options);
 
     // New buffers for an item, from the points or lists of another. The mirror codes are those of
     // files.

@@ -104,7 +104,7 @@ void SplitByMaterial(TMPCONV& conversion)
         for (int i = 0; i < used->count; ++i)
             parts.push_back(e3Take(conversion.MakeMesh()));
         const auto own = std::span(parts).last(used->count);
-        result->CopyMeshItems(own, *used, 2);
+        result->CopyMeshItems(own, *used, e3_COPY_USED);
         for (int i = 0; i < used->count; ++i) {
             char name[32];
             snprintf(name, sizeof name, "sub_%02d", i);

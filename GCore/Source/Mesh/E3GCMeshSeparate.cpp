@@ -35,9 +35,6 @@ private:
     e3_LARGEARRAY<uint32_t> parents;
 };
 
-constexpr uint32_t WELD = 1; // options of CopyMeshItems
-constexpr uint32_t DROPUNUSED = 2;
-
 using MASK = std::vector<uint8_t>;
 using MESHES = std::vector<e3_PTR<TOBJ3D>>;
 
@@ -69,7 +66,7 @@ void CopyParts(TOBJ3D& mesh, const PARTNUMBERS& numbers, uint32_t first,
         } else {
             const e3_PTR<TOBJ3D> chosen(new TOBJ3D(mesh.scene));
             chosen->SetArena(e3Take(e3_MEM::Create()).get());
-            copy(chosen, DROPUNUSED);
+            copy(chosen, e3_COPY_USED);
             PARTNUMBERS left;
             std::ranges::copy_if(numbers.faces, std::back_inserter(left.faces), isChosen);
             std::ranges::copy_if(numbers.lines, std::back_inserter(left.lines), isChosen);
@@ -126,11 +123,11 @@ bool TOBJ3D::CopyMeshItems(TOBJ3D* target, const uint8_t* facemask, const uint8_
         target->_OnItemChanged(copy);
     }
     target->UpdateItems();
-    if (options & DROPUNUSED)
+    if (options & e3_COPY_USED)
         for (const MESH_OPTIMIZE mode : {MESH_OPTIMIZE_UNUSEDPOINTS, MESH_OPTIMIZE_UNUSEDTEXPOINTS,
                                          MESH_OPTIMIZE_UNUSEDNORMALS, MESH_OPTIMIZE_UNUSEDCOLORS})
             target->Optimize(mode);
-    if (options & WELD)
+    if (options & e3_COPY_WELDED)
         for (const MESH_OPTIMIZE mode : {MESH_OPTIMIZE_WELDNORMALS, MESH_OPTIMIZE_WELDCOLORS,
                                          MESH_OPTIMIZE_WELDTEXPOINTS, MESH_OPTIMIZE_WELDPOINTS})
             target->Optimize(mode);
@@ -191,7 +188,7 @@ e3_COLLECTION* TOBJ3D::Divide_Materials()
     MESHES parts;
     for (int i = 0; i < used->count; ++i)
         parts.emplace_back(e3Take(new TOBJ3D(scene)))->SetArena(e3Take(e3_MEM::Create()).get());
-    CopyMeshItems(parts, *used, WELD | DROPUNUSED);
+    CopyMeshItems(parts, *used, e3_COPY_WELDED | e3_COPY_USED);
     for (const e3_PTR<TOBJ3D>& part : parts)
         if (part->material->name.Length())
             part->name = part->material->name;
@@ -238,7 +235,7 @@ e3_COLLECTION* TOBJ3D::Divide_Parts()
     MESHES parts;
     for (uint32_t part = 1; part <= count; ++part)
         parts.push_back(e3Take(new TOBJ3D(scene)));
-    CopyParts(*this, numbers, 1, parts, WELD | DROPUNUSED);
+    CopyParts(*this, numbers, 1, parts, e3_COPY_WELDED | e3_COPY_USED);
     for (uint32_t part = 1; part <= count; ++part) {
         TOBJ3D& mesh = *parts[part - 1];
         wchar_t suffix[32];

@@ -46,7 +46,9 @@ struct _GdkDrawable;
 struct _GtkWidget;
 
 // Numbered parameters of a scene. Most of them are its render settings, and changing one repaints.
-// While a file is merged in, it can't overwrite what describes the scene's own file.
+// While a file is merged in, it can't overwrite what describes the scene's own file. Those that
+// have a number for a name, here and in the flags below, are kept for modules: the engine gives
+// them no meaning.
 enum SCENE_PARAM : int {
     SCENE_PARAM_FILEKIND = 1000,
     SCENE_PARAM_FLOORPLANE = 1002, // SetParam answers the value
@@ -226,18 +228,18 @@ constexpr uint32_t COLLAPSE_OPTIMIZE = 0x1;
 enum CREATESCENE_FLAG : uint32_t {
     CSF_DETECT = 0x1, // the given file type is only a hint
     CSF_NOPOSTPROCESS = 0x4,
-    CSF_SCENEFLAG100000 = 0x8, // these set the flags of a scene that is made
-    CSF_QUIET = 0x10,
-    CSF_SCENEFLAG800 = 0x20,
-    CSF_NOLIGHTS = 0x80, // drops what the file brings; the nodes stay
+    CSF_SCENEFLAG100000 = 0x8, // a scene that is made gets SCENE_FLAG_OPTION1006
+    CSF_QUIET = 0x10,          // SCENE_FLAG_QUIET
+    CSF_SCENEFLAG800 = 0x20,   // SCENE_FLAG_NOSUBDIVISION
+    CSF_NOLIGHTS = 0x80,       // drops what the file brings; the nodes stay
     CSF_NOCAMERAS = 0x100,
     CSF_PREPARE = 0x200, // asks the module first, which may refuse
 };
 
 // Flags of LoadObject.
 enum LOADOBJECT_FLAG : uint32_t {
-    LOF_GROUP1 = 0x1, // the new nodes get a common parent
-    LOF_GROUP2 = 0x2,
+    LOF_GROUP1 = 0x1,              // with GROUP2: also a single one gets a parent
+    LOF_GROUP2 = 0x2,              // several new nodes get a common one
     LOF_MERGE = 0x8,               // keeps the scene's own content apart while loading
     LOF_NEWDEFAULTMATERIAL = 0x10, // with MERGE
     LOF_NOPOSTPROCESS = 0x20,      // the caller does it later
@@ -262,7 +264,7 @@ struct CREATESCENESTRUCT {
     static constexpr int TEXTSIZE = 256;
 
     wchar_t* callerText = nullptr;          // of that size: a module can leave a text in it
-    const wchar_t* sceneParam303 = nullptr; // becomes the scene's e3_PARAM_SOURCETEXT
+    const wchar_t* sceneParam303 = nullptr; // becomes the scene's e3_PARAM_SOURCETEXT (303)
     e3_CONTEXT* context = nullptr;
     RENDER* render = nullptr; // to be shared; null: the scene makes its own
 };

@@ -13,7 +13,7 @@
 namespace
 {
 
-constexpr uint32_t SCHEMELIGHT = e3_FLAG_AUXILIARY | e3_FLAG_PARAM101 | e3_FLAG_PARAM102 |
+constexpr uint32_t SCHEMELIGHT = e3_FLAG_AUXILIARY | e3_FLAG_CALLERS1 | e3_FLAG_CALLERS2 |
                                  e3_FLAG_NOTSAVED | e3_FLAG_NOTINBOUNDS;
 
 struct SCHEMELAMP {

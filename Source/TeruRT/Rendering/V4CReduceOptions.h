@@ -10,14 +10,15 @@ class e3_MATERIAL;
 class e3_MESH;
 class e3_SCENE;
 
+// Those without a name of their own mean something to the module that reduces.
 struct ReduceOptions {
-    bool options[11] = {true}; // 6 keeps texture coordinates, 8 vertex colours
+    bool options[11] = {true};
     std::wstring name;
     float value1 = 0.018f;
     float values2to4[3] = {0.155f, 0.155f, 0.155f};
     float values5to8[4] = {0.02f, 0.02f, 0.02f, 0.02f};
 
-    static constexpr int KEEPTEXTURECOORDINATES = 6;
+    static constexpr int KEEPTEXTURECOORDINATES = 6; // in options
     static constexpr int KEEPVERTEXCOLORS = 8;
 
     void adjust_for_scene(e3_SCENE* scene); // keeps what the scene's materials and meshes need
