@@ -15,6 +15,7 @@
 #include <new>
 #include <numbers>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 namespace
@@ -102,6 +103,43 @@ uint32_t CountCorners(const POINT3D* points, const uint32_t* indices, uint32_t s
     return count;
 }
 
+// The sum of the corners' normals; nothing when the corners lie on one line.
+std::optional<_point3d> FindNormal(const POINT3D* points, const uint32_t* indices, uint32_t size)
+{
+    std::optional<_point3d> normal;
+    for (uint32_t k = 0; k + 2 < size; ++k) {
+        double a, b, c, d;
+        if (_CalcABCD(&points[indices[k]], &points[indices[k + 1]], &points[indices[k + 2]], a, b,
+                      c, d))
+            normal = normal.value_or(_point3d()) + _point3d(a, b, c);
+    }
+    return normal;
+}
+
+POINT3D FindCentroid(const POINT3D* points, const uint32_t* indices, uint32_t count)
+{
+    POINT3D centroid;
+    for (uint32_t i = 0; i < count; ++i)
+        centroid += points[indices[i]];
+    return centroid /= static_cast<float>(count);
+}
+
+// Null when there is no distance that is a number.
+const POINT3D* FindFarthest(const POINT3D* points, const uint32_t* indices, uint32_t count,
+                            const POINT3D& from)
+{
+    const POINT3D* farthest = nullptr;
+    float greatest = -1;
+    for (uint32_t i = 0; i < count; ++i) {
+        const float distance = (points[indices[i]] - from).Length();
+        if (distance > greatest) {
+            greatest = distance;
+            farthest = &points[indices[i]];
+        }
+    }
+    return farthest;
+}
+
 } // namespace
 
 // --- Triangulation
@@ -177,34 +215,12 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     if (total < 3)
         return E3_NOTFOUND;
 
-    // The plane: the sum of the corners' normals.
-    _point3d normal;
-    bool hasPlane = false;
-    for (uint32_t k = 0; k + 2 < sizes[0]; ++k) {
-        double a, b, c, d;
-        if (_CalcABCD(&points[indices[k]], &points[indices[k + 1]], &points[indices[k + 2]], a, b,
-                      c, d)) {
-            normal += _point3d(a, b, c);
-            hasPlane = true;
-        }
-    }
-    if (!hasPlane)
+    std::optional<_point3d> normal = FindNormal(points, indices, sizes[0]);
+    if (!normal)
         return TriangulateFlat(points, pointCount, indices, sizes, contourCount, flags,
                                triangleCount, triangles, context);
-
-    POINT3D centroid;
-    for (uint32_t i = 0; i < total; ++i)
-        centroid += points[indices[i]];
-    centroid /= static_cast<float>(total);
-    const POINT3D* farthest = nullptr;
-    float greatest = -1;
-    for (uint32_t i = 0; i < total; ++i) {
-        const float distance = (points[indices[i]] - centroid).Length();
-        if (distance > greatest) {
-            greatest = distance;
-            farthest = &points[indices[i]];
-        }
-    }
+    const POINT3D centroid = FindCentroid(points, indices, total);
+    const POINT3D* const farthest = FindFarthest(points, indices, total, centroid);
     if (!farthest)
         return 0;
 
@@ -215,7 +231,7 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     const uint32_t expected = CountCorners(points, indices, sizes[0]) - 2;
     Random15 random;
     for (int retries = 0;; ++retries) {
-        const POINT3D n = POINT3D(normal).Normalize();
+        const POINT3D n = POINT3D(*normal).Normalize();
         const POINT3D u = (*farthest - centroid).Normalize();
         const POINT3D v = Cross(n, u).Normalize();
         for (uint32_t i = 0; i < total; ++i) {
@@ -248,7 +264,7 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
         }
         const double theta = random() / double(Random15::Max) * std::numbers::pi;
         const double phi = random() / double(Random15::Max) * 2 * std::numbers::pi;
-        normal = {cos(theta), cos(phi) * sin(theta), sin(phi) * sin(theta)};
+        normal = _point3d(cos(theta), cos(phi) * sin(theta), sin(phi) * sin(theta));
     }
 
     MarkOutline(*triangles, sizes, contourCount);
