@@ -55,6 +55,45 @@ struct SCREENBOX {
     bool IsEmpty() const { return !(maxX >= minX && maxY >= minY); }
 };
 
+FITTED Collect(const e3_COLLECTION* nodes, uint32_t zoomFlags)
+{
+    FITTED fitted;
+    for (e3_NODE* node : e3Each<e3_NODE>(nodes)) {
+        if (!node->object || node->flags & e3_FLAG_NOTINBOUNDS ||
+            (node->flags & e3_FLAG_HIDDEN && !(zoomFlags & e3_ZOOM_HIDDEN)))
+            continue;
+        if (auto* sprite = static_cast<TSPRITE*>(node->CastObject(e3_TYPE_SPRITE))) {
+            fitted.sprites.push_back(sprite);
+        } else if (node->CastObject(e3_TYPE_RENDERABLE)) {
+            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_READ, nullptr));
+            if (!mesh)
+                continue;
+            MATRIX3D world;
+            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+            const auto* const evaluated = static_cast<const TOBJ3D*>(mesh.get());
+            for (uint32_t i = 0; i < evaluated->pointcount; ++i)
+                fitted.points.push_back(world.PointTransform(evaluated->points[i]));
+        }
+    }
+    return fitted;
+}
+
+SCREENBOX Measure(const FITTED& fitted, e3_VIEWPORT* viewport)
+{
+    SCREENBOX extent;
+    for (TSPRITE* sprite : fitted.sprites) {
+        sprite->Update(viewport);
+        if (sprite->labelPlaced)
+            for (const POINT3D& corner : sprite->labelScreenQuad)
+                extent.Add(corner.x, corner.y);
+    }
+    for (POINT3D point : fitted.points) {
+        viewport->lens->WorldToView(point);
+        extent.Add(point.x, point.y);
+    }
+    return extent;
+}
+
 } // namespace
 
 bool TSCENE3D::Zoom(e3_VIEWPORT* viewport, e3_ZOOM* request)
@@ -146,42 +185,14 @@ BOX3D TSCENE3D::BoundsToZoom(const e3_ZOOM& request)
 bool TSCENE3D::ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request)
 {
     constexpr int PASSES = 5;
-    FITTED fitted;
-    for (e3_NODE* node : e3Each<e3_NODE>(nodeList)) {
-        if (!node->object || node->flags & e3_FLAG_NOTINBOUNDS ||
-            (node->flags & e3_FLAG_HIDDEN && !(request->flags & e3_ZOOM_HIDDEN)))
-            continue;
-        if (auto* sprite = static_cast<TSPRITE*>(node->CastObject(e3_TYPE_SPRITE))) {
-            fitted.sprites.push_back(sprite);
-        } else if (node->CastObject(e3_TYPE_RENDERABLE)) {
-            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_READ, nullptr));
-            if (!mesh)
-                continue;
-            MATRIX3D world;
-            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
-            const auto* const evaluated = static_cast<const TOBJ3D*>(mesh.get());
-            for (uint32_t i = 0; i < evaluated->pointcount; ++i)
-                fitted.points.push_back(world.PointTransform(evaluated->points[i]));
-        }
-    }
+    const FITTED fitted = Collect(nodeList, request->flags);
     if (fitted.points.empty() && fitted.sprites.empty())
         return true;
 
     const double margin = std::isfinite(request->scale) ? request->scale : 0;
     for (int pass = 0; pass < PASSES; ++pass) {
         CheckLens(viewport, nullptr);
-        SCREENBOX extent;
-        for (TSPRITE* sprite : fitted.sprites) {
-            sprite->Update(viewport);
-            if (sprite->labelPlaced)
-                for (const POINT3D& corner : sprite->labelScreenQuad)
-                    extent.Add(corner.x, corner.y);
-        }
-        for (const POINT3D& point : fitted.points) {
-            POINT3D shown = point;
-            viewport->lens->WorldToView(shown);
-            extent.Add(shown.x, shown.y);
-        }
+        const SCREENBOX extent = Measure(fitted, viewport);
         if (extent.IsEmpty())
             return true;
         ChangeView(viewport, VIEW_PAN,
