@@ -12,6 +12,9 @@ namespace QxCore
 namespace
 {
 
+constexpr size_t FIRSTCHAINS = 16;
+constexpr int SPARSE = 30, CROWDED = 50; // entries for a hundred chains
+
 // The hash that decides the order: of at most five characters, without regard to case.
 unsigned orderHash(const String& key)
 {
@@ -140,7 +143,7 @@ void HashTable::resize(size_t size)
 
 void HashTable::shrink()
 {
-    if (order.empty() || entries * size_t(100) / order.size() >= 30)
+    if (order.empty() || entries * size_t(100) / order.size() >= SPARSE)
         return;
     try {
         resize(order.size() / 2);
@@ -161,8 +164,8 @@ const String& HashTable::set(const String& key, intptr_t value, bool ignoreCase)
     std::unique_ptr<Record> record(
         new Record{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value});
     if (order.empty())
-        resize(16);
-    else if (entries * size_t(100) / order.size() > 50)
+        resize(FIRSTCHAINS);
+    else if (entries * size_t(100) / order.size() > CROWDED)
         resize(order.size() * 2);
     link(record.get());
     ++entries;

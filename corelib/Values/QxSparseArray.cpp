@@ -7,6 +7,14 @@
 namespace QxCore
 {
 
+namespace
+{
+
+constexpr size_t FIRSTCHAINS = 16;
+constexpr int SPARSE = 30, CROWDED = 50; // entries for a hundred chains
+
+} // namespace
+
 SparseArray::SparseArray(const SparseArray& other) : Root() { *this += other; }
 
 SparseArray::~SparseArray() { erase(); }
@@ -81,7 +89,7 @@ void SparseArray::resize(size_t size)
 
 void SparseArray::shrink()
 {
-    if (buckets.empty() || entries * size_t(100) / buckets.size() >= 30)
+    if (buckets.empty() || entries * size_t(100) / buckets.size() >= SPARSE)
         return;
     try {
         resize(buckets.size() / 2);
@@ -98,8 +106,8 @@ void SparseArray::set(int key, intptr_t value)
     }
     auto record = std::make_unique<Record>();
     if (buckets.empty())
-        resize(16);
-    else if (entries * size_t(100) / buckets.size() > 50)
+        resize(FIRSTCHAINS);
+    else if (entries * size_t(100) / buckets.size() > CROWDED)
         resize(buckets.size() * 2);
     Record*& head = bucketOf(key);
     record->next = head;
