@@ -175,12 +175,11 @@ public:
         StackSlots values(runner.engine, static_cast<int>(args.size()));
         if (!values || !evaluate(runner, args, values.values))
             return Value();
-        Array list;
+        NativeCall pieces(runner.engine, values.count);
         for (int i = 0; i < values.count; ++i)
-            toVariant(values.values[i], list[i]);
-        WQVariant result;
-        runner.engine.makeObject(result, constructor.nameID, &list, &constructor);
-        return runner.status ? Value() : wrapResult(runner.engine, nullptr, result);
+            toVariant(values.values[i], pieces.elements()[i]);
+        runner.engine.makeObject(pieces.result(), constructor.nameID, &pieces.args(), &constructor);
+        return runner.status ? Value() : wrapResult(runner.engine, nullptr, pieces.result());
     }
     void genName(String& text) const override
     {

@@ -37,8 +37,9 @@ void RealEngine::makeObject(WQVariant& result, int classID, const Array* args, O
     made->setProtoProp(getProtoChain(constructor));
     if (!constructor->asFunction())
         return;
+    const Array none;
     WQVariant answer(*made);
-    constructor->propConstruct(*made, args ? *args : Array(), answer, false);
+    constructor->propConstruct(*made, args ? *args : none, answer, false);
     if (answer.tag() == TYPE_OBJECT && answer.getObject() && answer.getObject() != made.get())
         result = answer;
 }
