@@ -126,13 +126,13 @@ Value Function::call(Value self, const Value* args, int count)
         return Value();
     // Static ones have nothing to do with the object that they are called on.
     const bool isMethod = !(kind & PROP_STATIC) && kind & (PROP_SELFTONUMBER | PROP_SELFTOTEXT);
-    if (quick.handler && !(isMethod && self.tag == Value::OBJECT)) {
-        const auto isPlain = [](Value arg) { return arg.tag < Value::OBJECT; };
-        if (quick.takesObjects || std::all_of(args, args + count, isPlain)) {
-            const Value answer = quick.handler(*engine, self, args, count);
-            if (answer.tag != Value::HOLE)
-                return answer;
-        }
+    const auto isPlain = [](Value arg) { return arg.tag < Value::OBJECT; };
+    if (quick.handler && (quick.takesObjects || std::all_of(args, args + count, isPlain))) {
+        if (isMethod && self.tag == Value::OBJECT)
+            return call(Owned(primitiveOf(self, kind & PROP_SELFTOTEXT)), args, count);
+        const Value answer = quick.handler(*engine, self, args, count);
+        if (answer.tag != Value::HOLE)
+            return answer;
     }
     NativeCall pieces(*engine, count);
     for (int i = 0; i < count; ++i) {

@@ -336,8 +336,13 @@ public:
         const Operated<Target> base(this->target, runner);
         if (base->tag == Value::TEXT)
             return Value(base->asText().length());
-        if (base->tag == Value::OBJECT && base->asObject()->isArray() && !base->asObject()->special)
-            return Value::compact(base->asObject()->getLength());
+        if (base->tag == Value::OBJECT && !base->asObject()->special) {
+            if (base->asObject()->isArray())
+                return Value::compact(base->asObject()->getLength());
+            const Owned text(unwrapped(base, CLASS_STRING));
+            if (text->tag == Value::TEXT)
+                return Value(text->asText().length());
+        }
         return this->member.read(runner, base);
     }
 };

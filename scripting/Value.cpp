@@ -253,4 +253,11 @@ int classOfPrimitive(Value value)
     }
 }
 
+Value unwrapped(Value value, int classID)
+{
+    if (Object* const object = value.getObject())
+        return object->getClass() == classID ? fromVariant(object->getValue()) : Value::hole();
+    return classOfPrimitive(value) == classID ? keep(value) : Value::hole();
+}
+
 } // namespace QxScript

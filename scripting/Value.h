@@ -163,4 +163,8 @@ Value textOfUnit(unsigned short unit);
 // The class of a primitive's wrapper object; 0 for others.
 int classOfPrimitive(Value value);
 
+// The number, boolean or text that a value of this class is or, as a wrapper object, holds. A hole
+// for others.
+Value unwrapped(Value value, int classID);
+
 } // namespace QxScript

@@ -210,11 +210,23 @@ void toSource(Arguments& a)
     a.result->setString(text);
 }
 
-void length(Arguments& a) { a.result->setInteger(textOfSelf(a).length()); }
+Value quickValue(RealEngine&, Value self, const Value*, int)
+{
+    return unwrapped(self, CLASS_STRING);
+}
+
+// Of a String object its own text, whatever its toString answers.
+String ownText(Arguments& a)
+{
+    const Owned self(fromVariant(*a.self)), text(unwrapped(self, CLASS_STRING));
+    return text->tag == Value::TEXT ? text->asText() : textOfSelf(a);
+}
+
+void length(Arguments& a) { a.result->setInteger(ownText(a).length()); }
 
 void _index(Arguments& a)
 {
-    const String text = textOfSelf(a);
+    const String text = ownText(a);
     const auto index = static_cast<unsigned>(a.name->getInteger());
     a.result->doErase();
     if (index < static_cast<unsigned>(text.length()))
@@ -388,6 +400,8 @@ const QuickEntry quickRows[] = {
     {"substring", hurry<substring>},
     {"toLowerCase", hurry<toLowerCase>},
     {"toUpperCase", hurry<toUpperCase>},
+    {"toString", quickValue},
+    {"valueOf", quickValue},
     {},
 };
 

@@ -32,6 +32,9 @@ TEST_F(Texts, AreMadeFromValuesAndCodes)
         {"'abc'.length + 'abc'[2]", "3c"},
         {"var s = new String('abc'); s.charAt(0) + s.length", "a3"},
         {"s.toString.call(5)", "26 String.toString() cannot work with instances of this class"},
+        {"s.toString = function () { return 'hello'; }; s.charAt(4) + s.length + s['length'] + "
+         "s[1]",
+         "o33b"},
     });
 }
 
