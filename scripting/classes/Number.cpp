@@ -47,6 +47,15 @@ void writeNumber(Arguments& a)
     a.result->setString(a.object()->getValue().doToString(radix ? radix : 10));
 }
 
+Value quickWrite(RealEngine&, Value self, const Value* args, int count)
+{
+    const Owned number(unwrapped(self, CLASS_NUMBER));
+    if (!number->isNumeric() || (count && args->tag != Value::INTEGER))
+        return Value::hole();
+    const int radix = count ? args->asInteger() : 0;
+    return radix ? Value(Variant(number->asNumber()).doToString(radix)) : textOf(number);
+}
+
 // Whether the number of digits that a script asks for is in range; else the engine has an error.
 bool checkDigits(Arguments& a, int least)
 {
@@ -90,6 +99,11 @@ void writePrecise(Arguments& a)
 
 void copyValue(Arguments& a) { *a.result = a.object()->getValue(); }
 
+Value quickValue(RealEngine&, Value self, const Value*, int)
+{
+    return unwrapped(self, CLASS_NUMBER);
+}
+
 void writeNumberSource(Arguments& a)
 {
     a.result->setString(String("(new Number(") + a.object()->getValue().toString() + "))");
@@ -111,6 +125,8 @@ constexpr PropEntry NUMBERROWS[] = {
     {"valueOf", 0, METHOD, copyValue, "number"},
     {},
 };
+
+const QuickEntry QUICKNUMBERS[] = {{"toString", quickWrite}, {"valueOf", quickValue}, {}};
 
 // --- Boolean
 
@@ -140,7 +156,11 @@ constexpr PropEntry BOOLEANROWS[] = {
 
 } // namespace
 
-jsNumberClass::jsNumberClass() { registerProperties(0, NUMBERROWS, "Number"); }
+jsNumberClass::jsNumberClass()
+{
+    registerProperties(0, NUMBERROWS, "Number");
+    registerQuick(QUICKNUMBERS, "Number");
+}
 
 void jsNumberClass::get(Arguments& a)
 {
