@@ -18,12 +18,14 @@ namespace QxScript
 // A record that nobody needs any more ends with the call. So does one that only functions made in
 // the call and its `arguments` refer to, when nobody but the record refers to these: else every
 // call would leave a cycle.
-void jsFunction::leave(Workspace& record, StackSlots& slots)
+void jsOpFunction::leaveRecord(jsRunner& runner, StackSlots& slots)
 {
+    const ObjectRef held = ObjectRef::own(std::exchange(runner.workspace, nullptr));
+    auto& record = static_cast<Workspace&>(*held);
     int inner = 0;
     for (int i = 0; i < slots.count; ++i) {
         const Object* const object = slots.values[i].getObject();
-        inner += object && object->callKind == SCRIPTED && object->refCount == 1 &&
+        inner += object && object->callKind == Object::SCRIPTED && object->refCount == 1 &&
                  static_cast<const jsFunction*>(object)->outer == &record;
     }
     if (const Property* const property = record.own(SYM_ARGUMENTS)) {
@@ -38,23 +40,6 @@ void jsFunction::leave(Workspace& record, StackSlots& slots)
     record.slots = nullptr;
     if (inner)
         record.erase();
-}
-
-Value jsFunction::invoke(Object& self, StackSlots& slots, int count)
-{
-    for (int i = operation.constantFrom; i < operation.variableCount; ++i)
-        slots.values[i] = Value::hole();
-    jsRunner runner(*engine, *this, self, slots.values, count);
-    if (isStackUsed())
-        return runner.failTooDeep();
-    Owned result(operation.call(runner));
-    if (runner.status)
-        result = Value();
-    if (runner.workspace) {
-        const ObjectRef record = ObjectRef::own(std::exchange(runner.workspace, nullptr));
-        leave(static_cast<Workspace&>(*record), slots);
-    }
-    return result.give();
 }
 
 namespace
@@ -72,13 +57,14 @@ bool evaluate(jsRunner& runner, const OpList& args, Value* places)
     return !runner.status;
 }
 
-Value callScripted(jsRunner& runner, jsFunction& function, Object& self, const OpList& args)
+[[gnu::always_inline]] inline Value callScripted(jsRunner& runner, jsFunction& function,
+                                                 Object& self, const OpList& args)
 {
     const jsOpFunction& code = function.operation;
     const int count = static_cast<int>(args.size());
     StackSlots slots(runner.engine, code.variableCount + std::max(code.formalCount, count));
     return slots && evaluate(runner, args, slots.values + code.variableCount)
-               ? function.invoke(self, slots, count)
+               ? code.call(function, self, slots, count)
                : Value();
 }
 

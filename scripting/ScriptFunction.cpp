@@ -100,7 +100,7 @@ Value jsFunction::callGuarded(Value self, int count, Fill fill, Done done)
         if (!slots)
             return Value();
         fill(slots.values + from);
-        Owned result(invoke(*object, slots, count));
+        Owned result(operation.call(*this, *object, slots, count));
         done(slots.values + from);
         return result.give();
     } catch (...) {

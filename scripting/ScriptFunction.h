@@ -9,7 +9,6 @@ namespace QxScript
 {
 
 class jsOpFunction;
-class StackSlots;
 class Workspace;
 
 class jsFunction : public Function
@@ -35,9 +34,6 @@ public:
     Script* getScript() const override { return script; }
     const ScopeInfo* getScopeInfo() const override;
 
-    // Runs the body over slots that hold the arguments behind its variables.
-    Value invoke(Object& self, StackSlots& slots, int count);
-
     const jsOpFunction& operation;
     Workspace* outer = nullptr;    // one reference; null for functions of the top level
     std::vector<ObjectRef> scopes; // that `with` and `catch` had pushed there, the newest last
@@ -47,7 +43,6 @@ private:
     template<class Fill, class Done>
     Value callGuarded(Value self, int count, Fill fill, Done done);
     Value runTopLevel(Object& self);
-    static void leave(Workspace& record, StackSlots& slots);
 
     Script* script; // one reference; it owns the operation
     bool isGlobal;

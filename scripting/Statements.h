@@ -6,6 +6,10 @@
 #include "scripting/Engine.h"
 #include "scripting/Opcode.h"
 #include "scripting/ScopeInfo.h"
+#include "scripting/ScriptFunction.h"
+#include "scripting/WQContext.h"
+
+#include <algorithm>
 
 namespace QxScript
 {
@@ -152,21 +156,34 @@ public:
 
     void setBody(std::unique_ptr<jsOpStatements> block);
     int complete(jsRunner& runner) const override; // of top-level code
-    // Runs a function's body. The caller owns the answer.
-    Value call(jsRunner& runner) const
+    // Runs a function's body over slots that hold the arguments behind its variables. The caller
+    // owns the answer.
+    //
+    // It is a part of its callers, because processors foresee only so many nested returns: deep
+    // recursion waits at each native function between a call and the next.
+    [[gnu::always_inline]] Value call(jsFunction& function, Object& self, StackSlots& slots,
+                                      int count) const
     {
-        if (!enter(runner) || !runner.good()) // recursion needs no loop to be endless
-            return Value();
-        const FlagsInForce inForce(runner.engine, directives);
-        const int completion = body ? body->complete(runner) : int(NORMAL);
-        Value answer;
-        if (completion == RETURNED)
-            answer = std::exchange(runner.result, Value());
-        else if (completion == NORMAL && lastReturn)
-            answer = lastReturn->evaluate(runner);
-        if (runner.engine.watching && !runner.status)
-            enter(runner, endLine);
-        return answer;
+        std::fill(slots.values + constantFrom, slots.values + variableCount, Value::hole());
+        jsRunner runner(*function.getEngine(), function, self, slots.values, count);
+        if (isStackUsed())
+            return runner.failTooDeep();
+        Owned answer;
+        if (enter(runner) && runner.good()) { // recursion needs no loop to be endless
+            const FlagsInForce inForce(runner.engine, directives);
+            const int completion = body ? body->complete(runner) : int(NORMAL);
+            if (completion == RETURNED)
+                answer = std::exchange(runner.result, Value());
+            else if (completion == NORMAL && lastReturn)
+                answer = lastReturn->evaluate(runner);
+            if (runner.engine.watching && !runner.status)
+                enter(runner, endLine);
+        }
+        if (runner.status)
+            answer = Value();
+        if (runner.workspace)
+            leaveRecord(runner, slots);
+        return answer.give();
     }
     const jsOpStatement* findLine(int at) const override;
 
@@ -189,6 +206,7 @@ protected:
     void getInner(std::vector<const jsOpStatement*>& out) const override;
 
 private:
+    static void leaveRecord(jsRunner& runner, StackSlots& slots);
     void declareNames(jsRunner& runner) const;
 
     std::unique_ptr<jsOpStatements> body;
