@@ -27,11 +27,12 @@ public:
         target->store(runner, keep(result));
         return runner.status ? Value() : result.give();
     }
-    void execute(jsRunner& runner) const override
+    int execute(jsRunner& runner) const override
     {
         const Value result = source->value(runner);
         if (result.tag != Value::UNDEFINED || !runner.status)
             target->store(runner, result);
+        return runner.status;
     }
     void genName(String& text) const override
     {
@@ -58,13 +59,14 @@ public:
         execute(runner);
         return runner.status ? Value() : keep(runner.slots[slot]);
     }
-    void execute(jsRunner& runner) const override
+    int execute(jsRunner& runner) const override
     {
         const Value result = source->value(runner);
         if (result.tag == Value::OBJECT && result.asObject()->unsettled)
             target->store(runner, result);
         else if (result.tag != Value::UNDEFINED || !runner.status)
             assign(runner.slots[slot], result);
+        return runner.status;
     }
     void genName(String& text) const override
     {
@@ -124,7 +126,7 @@ public:
         assignment->execute(runner);
         return Value();
     }
-    void execute(jsRunner& runner) const override { assignment->execute(runner); }
+    int execute(jsRunner& runner) const override { return assignment->execute(runner); }
     void genName(String& text) const override { assignment->genName(text); }
 
 private:
@@ -201,11 +203,10 @@ public:
         Owned sum;
         return append(runner, sum) ? sum.give() : Assign::value(runner);
     }
-    void execute(jsRunner& runner) const override
+    int execute(jsRunner& runner) const override
     {
         Owned sum;
-        if (!append(runner, sum))
-            Assign::execute(runner);
+        return append(runner, sum) ? runner.status : Assign::execute(runner);
     }
 
 private:
@@ -262,7 +263,11 @@ public:
         const Value* const at = update(runner, &stored);
         return runner.status ? Value() : at ? keep(*at) : stored.give();
     }
-    void execute(jsRunner& runner) const override { update(runner, nullptr); }
+    int execute(jsRunner& runner) const override
+    {
+        update(runner, nullptr);
+        return runner.status;
+    }
     void genName(String& text) const override
     {
         target->genName(text);

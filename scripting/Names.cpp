@@ -270,7 +270,7 @@ public:
 
     Value value(jsRunner&) const override { return keep(constant); }
     bool test(jsRunner&) const override { return truthOf(constant); }
-    void execute(jsRunner&) const override {}
+    int execute(jsRunner&) const override { return NORMAL; }
     void genName(String& text) const override
     {
         const Owned itsText(textOf(constant));

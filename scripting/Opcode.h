@@ -34,7 +34,12 @@ public:
     // The caller owns it. Undefined after a failure.
     virtual Value value(jsRunner& runner) const = 0;
     virtual bool test(jsRunner& runner) const; // its truth; false after a failure
-    virtual void execute(jsRunner& runner) const { drop(value(runner)); }
+    // For who doesn't want the value. NORMAL or FAILED.
+    virtual int execute(jsRunner& runner) const
+    {
+        drop(value(runner));
+        return runner.status;
+    }
     // For who wants only a member of the value: a live object that no script has may come in live
     // instead.
     virtual Value valueOrLive(jsRunner& runner, WQVariant&) const { return value(runner); }

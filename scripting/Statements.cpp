@@ -264,13 +264,11 @@ public:
     {
         if (!enter(runner))
             return FAILED;
-        if (runner.topLevel) {
-            // The result before goes first: while it shares a text, that can't grow in place.
-            assign(runner.result, Value());
-            assign(runner.result, expression->value(runner));
-        } else {
-            expression->execute(runner);
-        }
+        if (!runner.topLevel)
+            return expression->execute(runner);
+        // The result before goes first: while it shares a text, that can't grow in place.
+        assign(runner.result, Value());
+        assign(runner.result, expression->value(runner));
         return runner.status;
     }
 
