@@ -182,6 +182,9 @@ constexpr bool isComplete()
 }
 static_assert(isComplete(), "a text's place is its id");
 
+// Of whole numbers with 32 bits that aren't in their id.
+constexpr int LEASTDIGITS = 9, MOSTDIGITS = 10;
+
 bool isCapital(const unsigned short* text) { return *text >= 'A' && *text <= 'Z'; }
 
 } // namespace
@@ -268,8 +271,6 @@ String DataPoolData::get(int number) const
 
 // --- The pool
 
-DataPool& DataPool::get() { return *gWqPool; }
-
 DataPool::DataPool()
 {
     for (const Seed& seed : SEEDS)
@@ -283,8 +284,11 @@ int DataPool::add(const unsigned short* text, int length)
         return integerSymbol(value);
     const Locked locked(LOCK_SYMBOLS);
     int number = data.find(text, length);
-    if (number < 0)
+    if (number < 0) {
         number = data.setAfterFind(text, length);
+        if (length >= LEASTDIGITS && *text >= '1' && *text <= '9' && number < firstLong)
+            firstLong = number;
+    }
     return isCapital(text) && length ? number + SYMBOL_CAPITAL : number;
 }
 
@@ -355,7 +359,6 @@ bool DataPool::isNumber(int id) const
 
 bool DataPool::isWholeText(int id, unsigned largest) const
 {
-    constexpr int MOSTDIGITS = 10;
     if (id & SYMBOL_KINDMASK)
         return false;
     const Locked locked(LOCK_SYMBOLS);

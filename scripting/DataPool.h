@@ -10,6 +10,7 @@
 #include "scripting/SymbolID.h"
 #include "Text/QxString.h"
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -45,10 +46,13 @@ private:
     size_t position = 0;    // where the last search ended
 };
 
+class DataPool;
+extern DataPool* gWqPool;
+
 class DataPool : public QxCore::Root
 {
 public:
-    static DataPool& get();
+    static DataPool& get() { return *gWqPool; }
 
     DataPool();
 
@@ -77,17 +81,18 @@ private:
     {
         if (isIntegerSymbol(id))
             return true;
-        return (id & SYMBOL_INDEXMASK) <= SYM_LAST ? id == SYM_MINUSZERO : isWholeText(id, largest);
+        const int number = id & SYMBOL_INDEXMASK;
+        return number <= SYM_LAST ? id == SYM_MINUSZERO
+                                  : number >= firstLong && isWholeText(id, largest);
     }
     bool isWholeText(int id, unsigned largest) const;
 
     mutable DataPoolData data;
+    std::atomic<int> firstLong = SYMBOL_INDEXMASK; // the first entry that may be a whole number
 };
 
 // The value of a text that is written as a whole number is written, or -1.
 int toUInteger(const unsigned short* text, int length);
-
-extern DataPool* gWqPool;
 
 } // namespace QxScript
 
