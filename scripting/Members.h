@@ -1,4 +1,4 @@
-// A member access in an operation: own properties are found in their short chain, inherited ones
+// A member access in an operation: own properties are found in their list, inherited ones
 // are remembered for the prototype, members of live objects by their id in the class's table.
 #pragma once
 

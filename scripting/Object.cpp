@@ -3,7 +3,6 @@
 
 #include "Live/QxLiveCollection.h"
 #include "scripting/DataPool.h"
-#include "scripting/ObjectPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
 
@@ -56,7 +55,11 @@ bool isOverloadable(int operation)
 
 // --- What few objects need
 
-ObjectData::~ObjectData() { erase(); }
+ObjectData::~ObjectData()
+{
+    erase();
+    Heap::operator delete(index);
+}
 
 void ObjectData::erase()
 {
@@ -65,6 +68,7 @@ void ObjectData::erase()
     watches.SparseArray::erase();
     dispatcher = nullptr;
     autostoreObject = ObjectRef();
+    operators = 0;
     if (ScriptClassInfo* const info = std::exchange(classInfo, nullptr)) {
         info->object = nullptr;
         info->release();
@@ -74,9 +78,13 @@ void ObjectData::erase()
 
 // --- Life
 
-Object::Object(RealEngine& engine) : number(++engine.lastNumber), engine(&engine)
+Object::Object(RealEngine& engine)
+    : number(++engine.lastNumber), prototype(engine.objectPrototype), engine(&engine)
 {
-    setProtoProp(engine.objectPrototype);
+    if (prototype) {
+        ++prototype->refCount;
+        prototype->isPrototype = true;
+    }
     if (Object* const head = engine.objects) {
         next = head;
         previous = head->previous;
@@ -96,10 +104,6 @@ Object::~Object()
         unlinkFromEngine();
     delete more;
 }
-
-void* Object::operator new(size_t size) { return ObjectPool::allocate(size); }
-
-void Object::operator delete(void* block, size_t size) { ObjectPool::release(block, size); }
 
 void Object::unlinkFromEngine()
 {
@@ -124,7 +128,7 @@ ScriptEngine* Object::getVarnelEngine() const { return engine; }
 ObjectData& Object::edit()
 {
     if (!more)
-        more = new ObjectData;
+        more = new ObjectData(*this);
     return *more;
 }
 
@@ -180,7 +184,7 @@ void Object::setClass(int newClass)
 
 void Object::setData(Root* newData)
 {
-    if (live)
+    if (LiveObject* const live = getLiveObject())
         live->setData(newData);
     else if (data && data != newData)
         delete std::exchange(data, nullptr);
@@ -219,8 +223,7 @@ bool Object::isPrototypeOf(const Object& object) const
 
 unsigned Object::getLength()
 {
-    if (live) {
-        const InterfacePtr<LiveObject> held(live);
+    if (const InterfacePtr<LiveObject> held(getLiveObject()); held) {
         const Locked locked(held->lock);
         if (auto* const collection = static_cast<LiveCollection*>(held->getAs(AS_COLLECTION)))
             collection->getLength(length);
@@ -231,9 +234,9 @@ unsigned Object::getLength()
 void Object::setLength(unsigned newLength)
 {
     length = newLength;
-    if (!live)
+    const InterfacePtr<LiveObject> held(getLiveObject());
+    if (!held)
         return;
-    const InterfacePtr<LiveObject> held(live);
     const Locked locked(held->lock);
     if (auto* const collection = static_cast<LiveCollection*>(held->getAs(AS_COLLECTION)))
         collection->putLength(newLength);
@@ -254,84 +257,79 @@ bool Object::isInvalid()
     return true;
 }
 
-// --- The chains. Deleted entries stay, so that the place of a revived one is that of its id.
+// --- The list of properties. Deleted entries stay, so that the place of a revived one is that of
+// its id.
 
-Property* Object::findIndexed(int id) const
+// The entry of the id, or the empty one where it belongs.
+Property*& ObjectData::Index::at(int id)
 {
     for (uint32_t place = hashOf(id);; ++place) {
-        Property* const property = index->entries[place & index->mask];
-        if (!property || property->id == id)
-            return property;
+        Property*& entry = entries[place & mask];
+        if (!entry || entry->id == id)
+            return entry;
     }
 }
 
-void Object::addToIndex(Property* property)
-{
-    uint32_t place = hashOf(property->id);
-    while (index->entries[place & index->mask]) {
-        if (index->entries[place & index->mask]->id == property->id) {
-            index->entries[place & index->mask] = property; // hides the older one
-            return;
-        }
-        ++place;
-    }
-    index->entries[place & index->mask] = property;
-    ++index->used;
-}
+Property* Object::findIndexed(int id) const { return more->index->at(id); }
 
-// Without memory for an index the chains alone serve as well.
+// Without memory for an index the list alone serves as well.
 void Object::rebuildIndex()
 try {
+    using Index = ObjectData::Index;
+    listed = LISTEDMOST;
+    Index*& index = edit().index;
     Heap::operator delete(std::exchange(index, nullptr));
-    std::vector<Property*> line; // the newest last, so that it hides the others
-    for (Property* property : chains) {
-        const size_t from = line.size();
-        for (; property; property = property->next)
-            line.push_back(property);
-        std::reverse(line.begin() + from, line.end());
-    }
-    uint32_t size = 64;
-    while (size < line.size() * 3)
+    uint32_t count = 0;
+    for (const Property* property = properties; property; property = property->next)
+        ++count;
+    uint32_t size = 32;
+    while (size < count * 3)
         size *= 2;
-    auto* const made =
-        static_cast<Index*>(Heap::operator new(sizeof(Index) + size * sizeof(Property*)));
-    made->mask = size - 1;
-    made->used = 0;
-    std::fill_n(made->entries, size, nullptr);
-    index = made;
-    for (Property* const property : line)
-        addToIndex(property);
+    index = static_cast<Index*>(Heap::operator new(sizeof(Index) + size * sizeof(Property*)));
+    index->mask = size - 1;
+    index->used = 0;
+    std::fill_n(index->entries, size, nullptr);
+    for (Property* property = properties; property; property = property->next) {
+        Property*& entry = index->at(property->id);
+        if (!entry) { // or a newer one hides it
+            entry = property;
+            ++index->used;
+        }
+    }
+    listed = LISTEDMOST + 1;
 } catch (const std::bad_alloc&) {
 }
 
 void Object::unlink(Property* property)
 {
-    Property** place = &chains[property->id & CHAINMASK];
+    Property** place = &properties;
     while (*place != property)
         place = &(*place)->next;
     *place = property->next;
-    if (index)
+    if (listed > LISTEDMOST)
         rebuildIndex();
 }
 
 void Object::addProperty(Property& property, bool revive)
 {
+    if (isOverloadable(property.id))
+        ++edit().operators;
     property.sequence = sequence++;
     if (special & WATCHED && !(property.flags & PROP_METHOD) && more->watches.hasKey(property.id))
         property.flags |= PROP_WATCHED;
     if (revive) {
         property.flags &= ~PROP_DELETED;
     } else {
-        Property*& first = chains[property.id & CHAINMASK];
-        property.next = first;
-        first = &property;
-        if (index) {
-            if ((index->used + 1) * 2 > index->mask)
-                rebuildIndex();
-            else
-                addToIndex(&property);
-        } else if (sequence > INDEXEDFROM) {
+        property.next = properties;
+        properties = &property;
+        if (listed < LISTEDMOST) {
+            ++listed;
+        } else if (listed == LISTEDMOST || (more->index->used + 1) * 2 > more->index->mask) {
             rebuildIndex();
+        } else {
+            Property*& entry = more->index->at(property.id);
+            more->index->used += !entry;
+            entry = &property;
         }
     }
     unsigned at;
@@ -339,24 +337,17 @@ void Object::addProperty(Property& property, bool revive)
         hasLoose = true;
         if (at >= length && at != ~0u)
             length = at + 1;
-    } else if (isOverloadable(property.id)) {
-        ++operators;
     }
     changed();
 }
 
 ValueProperty* Object::append(int id, Value value, int flags)
 {
-    ValueProperty* property;
-    try {
-        property = new ValueProperty(*this, id, flags);
-    } catch (...) {
-        drop(value);
-        throw;
-    }
-    property->value = value;
+    Owned held(value);
+    std::unique_ptr<ValueProperty> property(new ValueProperty(*this, id, flags));
+    property->value = held.give();
     addProperty(*property, false);
-    return property;
+    return property.release();
 }
 
 void Object::setFlags(Property& property, int flags)
@@ -492,8 +483,6 @@ Property* Object::loosen(unsigned at)
 void Object::freeElements()
 {
     Elements* const old = std::exchange(elements, nullptr);
-    if (!old)
-        return;
     for (unsigned i = 0; i < old->count; ++i)
         drop(old->values[i]);
     Heap::operator delete(old->order);

@@ -1,9 +1,10 @@
-// The script object: properties in eight chains, array elements in a dense block, a counted link to
-// its prototype, and perhaps a native class or a live object behind it. Everything that scripts can
-// hold is one or derives from it.
+// The script object: a list of properties, array elements in a dense block, a counted link to its
+// prototype, and perhaps a native class or a live object behind it. Everything that scripts can
+// hold is one or derives from it. Scripts make many small ones, so what few of them need lies
+// beside them in an ObjectData.
 //
-// An index lives in the block of elements or in the chains, never in both. Whoever asks for the
-// Property of an element moves it into the chains; read and write never do.
+// An index lives in the block of elements or in the list, never in both. Whoever asks for the
+// Property of an element moves it into the list; read and write never do.
 //
 // Any call that may run scripts (getters, live objects, the end of an object) can change or end
 // properties and elements: look them up again afterwards.
@@ -50,11 +51,26 @@ enum EnumRequest : unsigned {
 };
 
 // What few objects need. It is made on first use.
-struct ObjectData : public QxCore::Root {
+struct ObjectData : public QxCore::Root, public QxCore::Listener {
+    explicit ObjectData(Object& owner) : owner(owner) {}
     ~ObjectData() override;
     void erase();
+    bool notify(QxCore::Message& message) override; // of the live object
 
-    WQVariant value; // the primitive of a wrapper object
+    // From an id to its newest entry in the list of properties.
+    struct Index {
+        Property*& at(int id);
+
+        uint32_t mask;
+        uint32_t used;
+        Property* entries[1];
+    };
+
+    Object& owner;
+    QxCore::LiveObject* live = nullptr; // one reference
+    Index* index = nullptr;
+    int operators = 0; // own properties whose name is an operator
+    WQVariant value;   // the primitive of a wrapper object
     Dispatcher* dispatcher = nullptr;
     QxCore::TSparseArray<ObjectRef> watches; // handlers by property id; owned
     // A value object writes itself back here after each change.
@@ -64,11 +80,11 @@ struct ObjectData : public QxCore::Root {
     bool dotProperties = true; // the class may answer any name
 };
 
-class Object : public QxCore::StubObject, public QxCore::Listener
+class Object : public QxCore::StubObject
 {
 public:
-    // Why an access must take the described road; 0 means that chains, elements and prototypes are
-    // all there is.
+    // Why an access must take the described road; 0 means that properties, elements and
+    // prototypes are all there is.
     enum Special : uint8_t {
         BOUND = 0x1,      // to a live object
         SERVED = 0x2,     // by a native class, as its prototype or as the global object
@@ -83,8 +99,8 @@ public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
     ~Object() override;
-    static void* operator new(size_t size); // from a pool that outlives the engines
-    static void operator delete(void* block, size_t size);
+    static void* operator new(size_t size) { return ObjectPool::allocate(size); }
+    static void operator delete(void* block, size_t size) { ObjectPool::release(block, size); }
 
     // --- Reading and writing, as scripts do it
 
@@ -109,9 +125,9 @@ public:
     // looked at special before.
     Property* own(int id) const // also a deleted one
     {
-        if (index)
+        if (listed > LISTEDMOST)
             return findIndexed(id);
-        Property* property = chains[id & CHAINMASK];
+        Property* property = properties;
         while (property && property->id != id)
             property = property->next;
         return property;
@@ -133,7 +149,7 @@ public:
     }
     // An own property of this id must not exist, or it hides behind the new one. Takes over value.
     ValueProperty* append(int id, Value value, int flags);
-    // The element must not exist. False when it belongs into the chains. Takes over value then only
+    // The element must not exist. False when it belongs into the list. Takes over value then only
     // when it answers true.
     bool appendElement(unsigned at, Value value);
     unsigned elementCount() const { return elements ? elements->count : 0; } // of the block
@@ -209,9 +225,9 @@ public:
     void addWatch(int id, Object& handler);
     void removeWatch(int id);
     Value callWatch(const Property& property, Value value); // what is stored; takes over value
-    QxCore::LiveObject* getLiveObject() const override { return live; }
+    QxCore::LiveObject* getLiveObject() const final { return more ? more->live : nullptr; }
     void setLiveObject(QxCore::LiveObject* object);
-    bool notify(QxCore::Message& message) override;
+    bool notify(QxCore::Message& message);                       // of the live object
     void setAutostore(Object& target, const Property* property); // null ends it
     bool getAutostore() const { return special & AUTOSTORED; }
 
@@ -252,6 +268,8 @@ public:
     // scripts run or the array changes.
     Value* dense(unsigned count) const;
 
+    uint32_t number; // for people: what $.list shows as the address
+    int nameID = 0;  // of a function; shown in messages
     uint8_t special = 0;
     uint8_t callKind = NOTCALLABLE;
     bool isPrototype = false; // of some object, or a scope: changes tell the engine's epoch
@@ -259,12 +277,15 @@ public:
     // place, an autostore link ends.
     bool unsettled = false;
     bool hasFetched = false; // some property holds an object that can be fetched again
-    int nameID = 0;          // of a function; shown in messages
-    uint32_t number;         // for people: what $.list shows as the address
 
-protected:
-    static constexpr int CHAINMASK = 7;
-    static constexpr int INDEXEDFROM = 32; // properties; below, the chains are as fast
+private:
+    friend class RealEngine;
+
+    static constexpr int LISTEDMOST = 12; // properties; more of them get an index
+
+    enum State : uint8_t { ALIVE, ENDING, ERASED }; // ENDING: waits in the engine's list of these
+    // What the upper bits of held say during a collection.
+    enum Mark : unsigned { UNSEEN = 0, WAITING = 1u << 30, SCANNED = 2u << 30, DOOMED = 3u << 30 };
 
     struct Elements {
         unsigned capacity;
@@ -275,35 +296,11 @@ protected:
         int* order; // or the sequence number of each, once they don't
         Value values[1];
     };
-    // From an id to its newest entry.
-    struct Index {
-        uint32_t mask;
-        uint32_t used;
-        Property* entries[1];
-    };
-
-    ObjectData& edit();
-    // Something that others may remember has changed.
-    void changed()
-    {
-        if (isPrototype)
-            tellEpoch();
-    }
-
-    QxCore::LiveObject* live = nullptr;
-    Object* prototype = nullptr;
-    RealEngine* engine;
-
-private:
-    friend class RealEngine;
-
-    enum State : uint8_t { ALIVE, ENDING, ERASED }; // ENDING: waits in the engine's list of these
 
     Property* findIndexed(int id) const;
-    void addToIndex(Property* property);
     void rebuildIndex();
     void unlink(Property* property);
-    Property* loosen(unsigned at); // moves an element into the chains
+    Property* loosen(unsigned at); // moves an element into the list
     int sequenceOf(unsigned at) const
     {
         return elements->order ? elements->order[at] : elements->first + int(at);
@@ -325,26 +322,35 @@ private:
     bool isInvalid();              // also reports it
     void unlinkFromEngine();
     static void endAll(RealEngine& engine);
-    // What the upper bits of held say during a collection.
-    enum Mark : unsigned { UNSEEN = 0, WAITING = 1u << 30, SCANNED = 2u << 30, DOOMED = 3u << 30 };
     static void count(Object& object);
     static void mark(Object& object);
     bool isRoot() const;
     void dropFetched();
     template<typename Function> static void forAll(RealEngine& engine, Function function);
 
-    Property* chains[CHAINMASK + 1] = {};
-    Index* index = nullptr;
+    State state = ALIVE;
+    bool hasLoose = false; // the properties have or had array indexes
+    uint8_t listed = 0;    // properties, counted up to LISTEDMOST; above it they have an index
+    int classID = CLASS_OBJECT;
+    int sequence = 0; // of the next property
+    unsigned length = 0;
+    Property* properties = nullptr; // the newest first
     Elements* elements = nullptr;
     ObjectData* more = nullptr;
     Object* next;
     Object* previous;
-    State state = ALIVE;
-    bool hasLoose = false; // the chains have or had array indexes
-    int classID = CLASS_OBJECT;
-    int sequence = 0; // of the next property
-    unsigned length = 0;
-    int operators = 0; // own properties whose name is an operator
+
+protected:
+    ObjectData& edit();
+    // Something that others may remember has changed.
+    void changed()
+    {
+        if (isPrototype)
+            tellEpoch();
+    }
+
+    Object* prototype = nullptr;
+    RealEngine* engine;
 };
 
 // The key under which an object with an id of its host's is known.

@@ -22,7 +22,7 @@ Property* Object::findProperty(int id, bool includeDeleted)
         return property->isDeleted() && !includeDeleted ? nullptr : property;
     if (isIntegerSymbol(id) && element(id & SYMBOL_INDEXMASK))
         return loosen(id & SYMBOL_INDEXMASK);
-    if (live) {
+    if (getLiveObject()) {
         if (Property* const property = findLiveProperty(id))
             return property;
     }
@@ -33,7 +33,7 @@ Property* Object::findProperty(int id, bool includeDeleted)
 
 Property* Object::findLiveProperty(int id)
 {
-    const InterfacePtr<LiveObject> object(live);
+    const InterfacePtr<LiveObject> object(getLiveObject());
     const Locked locked(object->lock);
     Property* property = nullptr;
     unsigned index;
@@ -280,6 +280,7 @@ Property* Object::put(int id, Value value, bool search, int flagsOfNew)
         property->put(*this, held.give());
     } else {
         const bool isInherited = property;
+        const LiveObject* const live = getLiveObject();
         if (!isInherited && live && !(live->flags & LiveObject::DYNAMIC)) {
             if (engine->flags & ENGINE_STRICT)
                 engine->setError(ERR_NOMEMBER, DataPool::get().getSymbol(id), -1, false);
@@ -348,7 +349,7 @@ bool Object::propDelete(int id, bool force)
     const ObjectRef self(this);
     property->flags |= PROP_DELETED;
     if (isOverloadable(id))
-        --operators;
+        --more->operators;
     property->erase();
     assign(property->value, Value());
     changed();
@@ -360,24 +361,22 @@ void Object::deleteProperties(int mode)
     const ObjectRef self(this);
     unsigned newLength = 0;
     std::vector<int> ids;
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            if (property->isDeleted())
-                continue;
-            unsigned at;
-            if (property->isPredefined() || property->flags & (PROP_READONLY | PROP_STATIC)) {
-                if (isIndex(property->id, at))
-                    newLength = std::max(newLength, at + 1);
-                continue;
-            }
-            const Object* const object = property->value.getObject();
-            const bool isFunction = object && object->callKind != NOTCALLABLE;
-            if (mode < 2 && isFunction && !(property->flags & PROP_VOLATILE))
-                continue;
-            if (mode < 1 && property->flags & PROP_DONTDELETE)
-                continue;
-            ids.push_back(property->id);
+    for (const Property* property = properties; property; property = property->next) {
+        if (property->isDeleted())
+            continue;
+        unsigned at;
+        if (property->isPredefined() || property->flags & (PROP_READONLY | PROP_STATIC)) {
+            if (isIndex(property->id, at))
+                newLength = std::max(newLength, at + 1);
+            continue;
         }
+        const Object* const object = property->value.getObject();
+        const bool isFunction = object && object->callKind != NOTCALLABLE;
+        if (mode < 2 && isFunction && !(property->flags & PROP_VOLATILE))
+            continue;
+        if (mode < 1 && property->flags & PROP_DONTDELETE)
+            continue;
+        ids.push_back(property->id);
     }
     for (unsigned at = elementCount(); at-- > 0;) {
         const Value* const value = element(at);
@@ -394,11 +393,9 @@ void Object::deleteProperties()
 {
     const ObjectRef self(this);
     std::vector<int> ids;
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            if (!property->isDeleted() && !(property->flags & PROP_KEPT))
-                ids.push_back(property->id);
-        }
+    for (const Property* property = properties; property; property = property->next) {
+        if (!property->isDeleted() && !(property->flags & PROP_KEPT))
+            ids.push_back(property->id);
     }
     for (const int each : ids)
         propDelete(each, true);
@@ -418,12 +415,10 @@ void Object::deleteIndexProperties(unsigned from, unsigned to)
     if (!hasLoose)
         return;
     std::vector<int> ids;
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            unsigned at;
-            if (!property->isDeleted() && isIndex(property->id, at) && at >= from && at <= to)
-                ids.push_back(property->id);
-        }
+    for (const Property* property = properties; property; property = property->next) {
+        unsigned at;
+        if (!property->isDeleted() && isIndex(property->id, at) && at >= from && at <= to)
+            ids.push_back(property->id);
     }
     for (const int each : ids)
         propDelete(each, true);

@@ -56,11 +56,11 @@ Value Object::callWatch(const Property& property, Value value)
 
 void Object::setLiveObject(LiveObject* object)
 {
-    if (live) {
-        const auto old = InterfacePtr<LiveObject>::own(std::exchange(live, nullptr));
+    if (getLiveObject()) {
+        const auto old = InterfacePtr<LiveObject>::own(std::exchange(more->live, nullptr));
         const Locked locked(old->lock);
-        old->removeListener(*this, MSG_INVOKE);
-        old->removeListener(*this, MSG_INVALIDATED);
+        old->removeListener(*more, MSG_INVOKE);
+        old->removeListener(*more, MSG_INVALIDATED);
         special &= ~BOUND;
         if (engine) {
             const auto place = engine->wrappers.find(old.get());
@@ -72,23 +72,26 @@ void Object::setLiveObject(LiveObject* object)
     }
     if (!object)
         return;
+    ObjectData& own = edit();
     engine->wrappers[object] = this;
     const Locked locked(object->lock);
     object->addRef();
-    live = object;
+    own.live = object;
     special |= BOUND;
     if (classID != CLASS_FUNCTION)
         setClass(DataPool::get().add(object->getClassName()));
-    object->addListener(*this, MSG_INVOKE);
-    object->addListener(*this, MSG_INVALIDATED);
+    object->addListener(own, MSG_INVOKE);
+    object->addListener(own, MSG_INVALIDATED);
     data = object->getData();
     if (data)
         engine->dataOwners[data] = this;
 }
 
+bool ObjectData::notify(Message& message) { return owner.notify(message); }
+
 bool Object::notify(Message& message)
 {
-    if (message.id == MSG_INVALIDATED && live) {
+    if (message.id == MSG_INVALIDATED && getLiveObject()) {
         const ObjectRef self(this);
         setLiveObject(nullptr);
         invalidate();
@@ -140,7 +143,7 @@ void Object::setAutostore(Object& target, const Property* property)
     more->autostoreObject = ObjectRef();
     special &= ~AUTOSTORED;
     unsettled = false;
-    if (live) {
+    if (LiveObject* const live = getLiveObject()) {
         const Locked locked(live->lock);
         live->setAutostore(nullptr, 0);
     }

@@ -96,8 +96,7 @@ Value Object::getDefaultValue(bool preferText)
     if (!engine)
         return Value::hole();
     const ObjectRef self(this);
-    if (live) {
-        const InterfacePtr<LiveObject> object(live);
+    if (const InterfacePtr<LiveObject> object(getLiveObject()); object) {
         const Locked locked(object->lock);
         Variant result;
         if (!preferText)
@@ -142,8 +141,8 @@ void Object::addEnumProperties(Object& self, SimpleArray& ids, unsigned request)
         for (int i = 0; i < members.size(); ++i)
             all.add(static_cast<int>(members[i]));
     }
-    if (live) {
-        const InterfacePtr<LiveObject> object(live);
+    const InterfacePtr<LiveObject> object(getLiveObject());
+    if (object) {
         const Locked locked(object->lock);
         SimpleArray members;
         if (const int code = object->enumerate(members, static_cast<int>(request))) {
@@ -163,15 +162,12 @@ void Object::addEnumProperties(Object& self, SimpleArray& ids, unsigned request)
         return object && object->callKind != NOTCALLABLE;
     };
     std::vector<std::pair<int, int>> own; // age and id
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            if (property->isDeleted() || (request & ENUM_SCRIPTED && property->flags & PROP_NATIVE))
-                continue;
-            const bool isMethod =
-                !(property->flags & ~PROP_COMPUTED) && isFunction(property->value);
-            if (isListed(isMethod ? property->flags | PROP_METHOD : property->flags, request))
-                own.emplace_back(property->sequence, property->id);
-        }
+    for (const Property* property = properties; property; property = property->next) {
+        if (property->isDeleted() || (request & ENUM_SCRIPTED && property->flags & PROP_NATIVE))
+            continue;
+        const bool isMethod = !(property->flags & ~PROP_COMPUTED) && isFunction(property->value);
+        if (isListed(isMethod ? property->flags | PROP_METHOD : property->flags, request))
+            own.emplace_back(property->sequence, property->id);
     }
     for (unsigned at = 0; at < elementCount(); ++at) {
         const Value* const value = element(at);
@@ -187,7 +183,8 @@ void Object::addEnumProperties(Object& self, SimpleArray& ids, unsigned request)
         std::any_of(own.begin(), own.end(),
                     [](const std::pair<int, int>& entry) { return entry.second == SYM_LENGTH; });
     own.erase(std::remove_if(own.begin(), own.end(), isEmptyName), own.end());
-    if (!hasLength && request & ENUM_HIDDEN && (isArray() || (live && live->getAs(AS_COLLECTION))))
+    if (!hasLength && request & ENUM_HIDDEN &&
+        (isArray() || (object && object->getAs(AS_COLLECTION))))
         own.emplace_back(0, SYM_LENGTH);
     if (hasEmptyName)
         own.emplace_back(0, SYM_EMPTY);
@@ -273,11 +270,9 @@ bool Object::getArray(QxCore::Array& out) const
     if (!hasLoose)
         return true;
     std::vector<int> ids;
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            if (!property->isDeleted())
-                ids.push_back(property->id);
-        }
+    for (const Property* property = properties; property; property = property->next) {
+        if (!property->isDeleted())
+            ids.push_back(property->id);
     }
     for (const int each : ids) {
         unsigned at;
@@ -305,11 +300,11 @@ bool Object::hasOperators()
     for (Object* step = this; step; step = step->prototype) {
         if (step->isInvalid())
             return false;
-        if (step->operators > 0)
+        if (step->more && step->more->operators > 0)
             return true;
-        if (step->live) {
-            const Locked locked(step->live->lock);
-            if (step->live->hasOperators())
+        if (const LiveObject* const live = step->getLiveObject()) {
+            const Locked locked(live->lock);
+            if (live->hasOperators())
                 return true;
         } else if (Dispatcher* const dispatcher = step->getDispatcher()) {
             const Locked locked(dispatcher->lock);
@@ -325,12 +320,11 @@ Property* Object::findOperator(int operation)
     for (Object* step = this; step; step = step->prototype) {
         if (step->isInvalid())
             return nullptr;
-        if (step->operators > 0) {
+        if (step->more && step->more->operators > 0) {
             Property* const property = step->own(operation);
             if (property && !property->isDeleted())
                 return property;
-        } else if (step->live) {
-            const InterfacePtr<LiveObject> object(step->live);
+        } else if (const InterfacePtr<LiveObject> object(step->getLiveObject()); object) {
             const Locked locked(object->lock);
             const int liveID = OPERATOR_BITNOT + operation - OP_COMPLEMENT;
             if (object->hasOperators() && object->getType(liveID) == INFO_METHOD) {
@@ -392,8 +386,7 @@ void Object::propCall(Object& self, const Array& args, WQVariant& result)
 {
     if (!engine)
         return;
-    if (live) {
-        const InterfacePtr<LiveObject> object(live);
+    if (const InterfacePtr<LiveObject> object(getLiveObject()); object) {
         const Locked locked(object->lock);
         unwrapArguments(args);
         Error error;

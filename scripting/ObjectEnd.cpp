@@ -28,7 +28,8 @@ void Object::finalize()
     for (Object* object = this; object;) {
         const bool isHeld = object->refCount || object->state == ENDING;
         // Whoever holds the live object will want this one again.
-        if (isHeld || (object->live && object->live->refCount != 1))
+        const LiveObject* const live = object->getLiveObject();
+        if (isHeld || (live && live->refCount != 1))
             break;
         object->state = ENDING;
         Object* const above = std::exchange(object->prototype, its->ending);
@@ -60,18 +61,19 @@ void Object::erase()
         return;
     state = ERASED;
     changed();
-    Heap::operator delete(std::exchange(index, nullptr));
-    for (Property*& chain : chains) {
-        while (Property* const property = chain) {
-            chain = property->next;
-            delete property;
-        }
-    }
-    freeElements();
-    if (live)
-        setLiveObject(nullptr);
+    listed = 0;
     if (more)
+        Heap::operator delete(std::exchange(more->index, nullptr));
+    while (Property* const property = properties) {
+        properties = property->next;
+        delete property;
+    }
+    if (elements)
+        freeElements();
+    if (more) {
+        setLiveObject(nullptr);
         more->erase();
+    }
     setProtoProp(nullptr);
     if (data && engine)
         engine->dataOwners.erase(data);
@@ -84,8 +86,7 @@ void Object::erase()
 void Object::invalidate()
 {
     const ObjectRef self(this);
-    if (live) {
-        const InterfacePtr<LiveObject> object(live);
+    if (const InterfacePtr<LiveObject> object(getLiveObject()); object) {
         setLiveObject(nullptr);
         object->invalidate();
     }
@@ -93,12 +94,10 @@ void Object::invalidate()
         return;
     special |= INVALID;
     changed();
-    std::vector<Property*> properties;
-    for (Property* property : chains) {
-        for (; property; property = property->next)
-            properties.push_back(property);
-    }
-    for (Property* const property : properties)
+    std::vector<Property*> all;
+    for (Property* property = properties; property; property = property->next)
+        all.push_back(property);
+    for (Property* const property : all)
         property->erase();
 }
 
@@ -149,11 +148,9 @@ void Object::deleteObject(const Object& target)
             else if (held && seen.insert(held).second)
                 line.emplace_back(held);
         };
-        for (const Property* property : object->chains) {
-            for (; property; property = property->next) {
-                if (!(property->flags & (PROP_VOLATILE | PROP_DELETED)))
-                    look(property->id, property->value);
-            }
+        for (const Property* property = object->properties; property; property = property->next) {
+            if (!(property->flags & (PROP_VOLATILE | PROP_DELETED)))
+                look(property->id, property->value);
         }
         for (unsigned at = 0; at < object->elementCount(); ++at)
             look(integerSymbol(static_cast<int>(at)), object->elements->values[at]);
@@ -204,11 +201,9 @@ void Object::markGC(void (*mark)(Object&)) const
 {
     if (prototype)
         mark(*prototype);
-    for (const Property* property : chains) {
-        for (; property; property = property->next) {
-            if (property->value.tag == Value::OBJECT)
-                mark(*property->value.asObject());
-        }
+    for (const Property* property = properties; property; property = property->next) {
+        if (property->value.tag == Value::OBJECT)
+            mark(*property->value.asObject());
     }
     for (unsigned at = 0; at < elementCount(); ++at) {
         if (elements->values[at].tag == Value::OBJECT)
@@ -251,6 +246,7 @@ bool Object::isRoot() const
 {
     if (engine->global == this || static_cast<unsigned>(refCount) > (held & HELDCOUNT))
         return true;
+    const LiveObject* const live = getLiveObject();
     return live && !(special & INVALID) &&
            (live->refCount > 1 || (live->flags & LiveObject::KEEPSCRIPTOBJECT && sequence));
 }
@@ -258,11 +254,9 @@ bool Object::isRoot() const
 void Object::dropFetched()
 {
     hasFetched = false;
-    for (Property* property : chains) {
-        for (; property; property = property->next) {
-            if (property->value.isCounted() && property->dropsAtCollection())
-                assign(property->value, Value());
-        }
+    for (Property* property = properties; property; property = property->next) {
+        if (property->value.isCounted() && property->dropsAtCollection())
+            assign(property->value, Value());
     }
 }
 
@@ -309,19 +303,23 @@ void Object::gc(RealEngine& engine)
         });
     }
 
-    forEach([](Object& object) {
+    bool isAnyDead = false; // most objects have ended by their count
+    forEach([&isAnyDead](Object& object) {
         const bool isDead = !(object.held & ~HELDCOUNT) && object.state != ENDING;
         object.held = isDead ? unsigned(DOOMED) : 0;
         object.refCount += isDead;
+        isAnyDead |= isDead;
     });
-    forEach([](Object& object) {
-        if (object.held == DOOMED)
-            object.erase();
-    });
-    forEach([](Object& object) {
-        if (object.held == DOOMED && --object.refCount == 0)
-            delete &object;
-    });
+    if (isAnyDead) {
+        forEach([](Object& object) {
+            if (object.held == DOOMED)
+                object.erase();
+        });
+        forEach([](Object& object) {
+            if (object.held == DOOMED && --object.refCount == 0)
+                delete &object;
+        });
+    }
     engine.collecting = false;
     endAll(engine);
 }

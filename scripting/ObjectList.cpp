@@ -62,8 +62,9 @@ String Object::dump() const
     const String className = getClassName();
     const String name = DataPool::get().getSymbol(nameID);
     String text;
-    text.print("%08lx %c %4d %4d %-10ls %-16ls %ls\n", static_cast<int>(number), live ? 'L' : ' ',
-               refCount, static_cast<int>(held & HELDCOUNT), className.substr(0, 10).units(),
+    text.print("%08lx %c %4d %4d %-10ls %-16ls %ls\n", static_cast<int>(number),
+               getLiveObject() ? 'L' : ' ', refCount, static_cast<int>(held & HELDCOUNT),
+               className.substr(0, 10).units(),
                (name.isEmpty() ? className : name).substr(0, 16).units(), kindOf(id).units());
     return text;
 }
@@ -78,11 +79,9 @@ void Object::countHeld(RealEngine& engine)
     };
     forEach([](Object& object) { object.held = 0; });
     forEach([](Object& object) {
-        for (const Property* property : object.chains) {
-            for (; property; property = property->next) {
-                if (Object* const target = property->value.getObject())
-                    ++target->held;
-            }
+        for (const Property* property = object.properties; property; property = property->next) {
+            if (Object* const target = property->value.getObject())
+                ++target->held;
         }
         for (unsigned at = 0; at < object.elementCount(); ++at) {
             if (Object* const target = object.elements->values[at].getObject())

@@ -50,8 +50,8 @@ private:
 #else
     static constexpr bool POOLED = true;
 #endif
-    static constexpr size_t UNIT = 16;
-    static constexpr size_t SIZES = 32;
+    static constexpr size_t UNIT = 8;
+    static constexpr size_t SIZES = 64;
     static constexpr size_t PIECE = 1 << 16;
 
     static void* cut(size_t units);

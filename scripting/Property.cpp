@@ -6,7 +6,6 @@
 #include "scripting/Function.h"
 #include "scripting/HostAPI.h"
 #include "scripting/Object.h"
-#include "scripting/ObjectPool.h"
 #include "scripting/RealEngine.h"
 #include "scripting/Reflection.h"
 #include "scripting/WQContext.h"
@@ -15,16 +14,6 @@ using namespace QxCore;
 
 namespace QxScript
 {
-
-Property::Property(Object& owner, int id, int flags)
-    : id(id), flags(flags & (PROP_METHOD | PROP_INSTANCE) ? flags & ~PROP_VOLATILE : flags),
-      owner(&owner)
-{
-}
-
-void* Property::operator new(size_t size) { return ObjectPool::allocate(size); }
-
-void Property::operator delete(void* block, size_t size) { ObjectPool::release(block, size); }
 
 void Property::getData(Variant& ownerOut, int& idOut, Variant& valueOut)
 {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Live/QxLiveTypes.h"
+#include "scripting/ObjectPool.h"
 #include "scripting/WQVariant.h"
 
 namespace QxCore
@@ -67,12 +68,16 @@ constexpr int CONSTANT = READONLY | PROP_STATIC;
 class Property
 {
 public:
-    Property(Object& owner, int id, int flags);
+    Property(Object& owner, int id, int flags)
+        : id(id), flags(flags & (PROP_METHOD | PROP_INSTANCE) ? flags & ~PROP_VOLATILE : flags),
+          owner(&owner)
+    {
+    }
     Property(const Property&) = delete;
     Property& operator=(const Property&) = delete;
     virtual ~Property() { drop(value); }
-    static void* operator new(size_t size); // from the pool of objects
-    static void operator delete(void* block, size_t size);
+    static void* operator new(size_t size) { return ObjectPool::allocate(size); }
+    static void operator delete(void* block, size_t size) { ObjectPool::release(block, size); }
 
     virtual Dispatcher* getOwner() const { return nullptr; }
     virtual QxCore::ServiceInfo* getServiceInfo() const = 0; // the caller releases it

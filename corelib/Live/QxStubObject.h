@@ -30,8 +30,8 @@ public:
     virtual int getObjectProperties(THashTable<Variant>& out, int mask, Error* error) const = 0;
     virtual int setObjectProperties(const THashTable<Variant>& in, Error* error) = 0;
 
-    int id = 0;
     Root* data = nullptr;
+    int id = 0;
     int refCount = 1;
     unsigned held = 0; // how many of the references are script properties
 };
