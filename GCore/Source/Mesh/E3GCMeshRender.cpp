@@ -1,6 +1,7 @@
 // Drawing a mesh through the viewport's driver: what is drawn at once, what is left for the sorted
 // pass, and what selected nodes show besides.
 
+#include "common/Meanwhile.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
 #include "Graph/E3GCMaterial.h"
@@ -19,22 +20,6 @@
 
 namespace
 {
-
-// A value that is another one for a while.
-template<class Value> class BORROWED
-{
-public:
-    BORROWED(Value& place, Value value) : place(place), old(std::move(place))
-    {
-        place = std::move(value);
-    }
-    BORROWED(const BORROWED&) = delete;
-    ~BORROWED() { place = std::move(old); }
-
-private:
-    Value& place;
-    Value old;
-};
 
 bool IsSelected(const e3_NODE* node) { return node->flags & e3_FLAG_SELECTED; }
 
@@ -157,8 +142,8 @@ void DrawMask(const PAINTER& painter, TOBJ3D& mesh, RENDER_SPEC& spec)
         UnpackColor(mesh.scene->colors[SCENE_COLOR_BACKGROUND]);
     background->diffuse = background->specular = background->emissive = {};
     background->litDiffuse = background->litSpecular = {};
-    const BORROWED<e3_MATERIAL*> material(mesh.material, background.get());
-    const BORROWED<e3_MATERIAL**> faceMaterials(mesh.facematerials, nullptr);
+    const Meanwhile material(mesh.material, background.get());
+    const Meanwhile faceMaterials(mesh.facematerials, nullptr);
     painter.Surface(spec);
 }
 
@@ -513,7 +498,7 @@ E3RESULT TOBJ3D::_Render(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec
         return 1;
     case RENDER_MODE_WIREFRAME:
     case RENDER_MODE_SHADED_WIREFRAME: {
-        const BORROWED<float> thinLines(settings.outlineWidth, 1.f);
+        const Meanwhile thinLines(settings.outlineWidth, 1);
         return painter.Edges(node->wireColor, spec.mode == RENDER_MODE_WIREFRAME
                                                   ? uint32_t(DRIVER_EDGE_MESH)
                                                   : DRIVER_EDGE_MESH | DRIVER_EDGE_SHADED);

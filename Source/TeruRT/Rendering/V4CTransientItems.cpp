@@ -1,5 +1,6 @@
 #include "Rendering/V4CTransientItems.h"
 
+#include "common/Meanwhile.h"
 #include "GCore.h"
 #include "Graph/E3GCPalette.h"
 #include "Rendering/V4CTransientGraphics.h"
@@ -11,22 +12,6 @@ namespace
 {
 
 constexpr unsigned long WHITE = 0xFFFFFF;
-
-// Drivers ask for this option while they take a picture. Overlays go without it.
-class WithoutPictureOption
-{
-public:
-    explicit WithoutPictureOption(TSCENE3D& scene)
-        : option(scene.render->optionByte1), before(std::exchange(option, 0))
-    {
-    }
-    WithoutPictureOption(const WithoutPictureOption&) = delete;
-    ~WithoutPictureOption() { option = before != 0; }
-
-private:
-    uint8_t& option;
-    const uint8_t before;
-};
 
 } // namespace
 
@@ -191,7 +176,8 @@ void V4CTransientPicture2D::SetPicture(TPicture* picture)
     if (!sprite || !sprite->material || !node->scene)
         return;
     TSCENE3D& scene = *node->scene;
-    const WithoutPictureOption option(scene);
+    // Drivers ask for this option while they take a picture. Overlays go without it.
+    const Meanwhile option(scene.render->optionByte1, 0);
     sprite->material->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE),
                                reinterpret_cast<e3_WORD>(picture), e3_VALUE_INT);
     if (picture)
