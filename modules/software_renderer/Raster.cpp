@@ -144,12 +144,7 @@ void RASTER::Prepare(ENTRY& entry) const
     entry.toWorld = matrix3d(world);
     entry.toCamera = matrix3d(toCamera);
     entry.isMirrored = world.IsFlipped();
-    // Normals stay upright on their faces when an object is stretched.
-    MATRIX3D normals = world;
-    normals.NoTranslate();
-    normals.Invert();
-    normals.Transpose();
-    entry.normalsToWorld = matrix3d(normals);
+    entry.normalsToWorld = matrix3d(world.GetNormalMatrix());
 }
 
 // Calls job(entry, first, end) for the elements or vertices of a range, numbered as in their entry.

@@ -142,9 +142,10 @@ TEST_F(Smoothing, TakesTheNormalsThatTheMeshBrings)
     EXPECT_EQ(mesh->vnormals[0], normal);
 
     MATRIX3D turn;
-    turn.SetRotateZ(std::numbers::pi / 2);
+    turn.SetScale(POINT3D(0.5f, 1, 1)); // the faces become steeper
+    turn.RotateZ(std::numbers::pi / 2);
     mesh->CalcNormals(2 | 4, mesh->points, &turn);
-    EXPECT_NEAR(mesh->vnormals[0].y, 0.6f, 1e-6);
+    EXPECT_NEAR(mesh->vnormals[0].y / mesh->vnormals[0].z, 1.5, 1e-6);
 
     mesh->normalfaces[0][3] = 2; // there is no such normal: the angle decides
     Smooth(*mesh, TOBJ3D::SMOOTH_NORMALS);

@@ -76,12 +76,12 @@ TEST_F(Collapse, JoinsGeometryAtItsPlaceInTheWorld)
 TEST_F(Collapse, TakesNormalsTexturesAndLinesAlong)
 {
     const e3_PTR<TOBJ3D> textured =
-        MakeMesh(scene.get(), {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+        MakeMesh(scene.get(), {{0, 0, 0}, {1, 0, 0}, {0, 1, 1}}, {{0, 1, 2}});
     textured->CreateTPoints(3, false);
     textured->texpoints[2] = {0.25f, 0.5f};
     textured->CreateDefTFaces();
     textured->CreateNPoints(3, false);
-    std::fill_n(textured->normalpoints, 3, POINT3D(0, 0, 1));
+    std::fill_n(textured->normalpoints, 3, POINT3D(0, -1, 1).Normalize());
     textured->CreateDefNFaces();
     e3_PTR<TOBJ3D> lines[] = {e3_PTR<TOBJ3D>(new TOBJ3D(scene.get())),
                               e3_PTR<TOBJ3D>(new TOBJ3D(scene.get()))};
@@ -94,8 +94,8 @@ TEST_F(Collapse, TakesNormalsTexturesAndLinesAlong)
     lines[0]->linecolors[0] = {1, 0, 0};
     e3_NODE* const last = Add(scene.get(), textured.get());
     MATRIX3D turn;
-    turn.SetRotateX(1.5707963);
-    turn.Scale(POINT3D(3, 3, 3));
+    turn.SetRotateX(1);
+    turn.Scale(POINT3D(3, 3, 1));
     last->SetMatrix(&turn, false);
 
     const e3_PTR<TOBJ3D> joined =
@@ -105,7 +105,11 @@ TEST_F(Collapse, TakesNormalsTexturesAndLinesAlong)
     EXPECT_EQ(joined->texfaces[0], nullptr);
     EXPECT_EQ(joined->texpoints[joined->texfaces[1][2]], textured->texpoints[2]);
     const POINT3D normal = joined->normalpoints[joined->normalfaces[1][0]];
-    EXPECT_THAT(normal.y, FloatNear(-1, 1e-5f));
+    const uint32_t* const face = joined->faces[1];
+    POINT3D upright;
+    CalcFaceNormal(&joined->points[face[0]], &joined->points[face[1]], &joined->points[face[2]],
+                   &upright);
+    EXPECT_NEAR(Dot(normal, upright), 1, 1e-6);
     EXPECT_EQ(joined->fixedlinesize, 2);
     EXPECT_EQ(joined->lines[1][1], 6u);
     EXPECT_EQ(joined->linecolors[0], POINT3D(1, 0, 0));

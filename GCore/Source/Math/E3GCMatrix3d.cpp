@@ -308,6 +308,16 @@ void MT_MF2(const MATRIX3D* a, const MATRIX3D* b, MATRIX3D* out)
     *out = Product(inverse, *a);
 }
 
+// The inverse, transposed.
+MATRIX3D MATRIX3D::GetNormalMatrix() const
+{
+    MATRIX3D normals = *this;
+    normals.NoTranslate();
+    normals.Invert();
+    normals.Transpose();
+    return normals;
+}
+
 // --- Questions
 
 bool MATRIX3D::Equal(const MATRIX3D& b, double eps) const

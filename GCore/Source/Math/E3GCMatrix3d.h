@@ -68,6 +68,10 @@ public:
     void SetM2(const MATRIX3D& a, const MATRIX3D& b);          // inverse(b) x a
     void SetLocalMatrix(const MATRIX3D& a, const MATRIX3D& b); // b x inverse(a): b relative to a
 
+    // Turns normals so that they stay upright on faces that the matrix stretches. Their lengths
+    // change.
+    MATRIX3D GetNormalMatrix() const;
+
     bool Equal(const MATRIX3D& b, double eps) const; // eps = 0: exactly
     bool IsIdentity(double eps) const;               // eps = 0: within 1e-20
     double Det() const;

@@ -168,10 +168,7 @@ private:
             points = litPoints;
             return;
         }
-        normalsToWorld = *world;
-        normalsToWorld->NoTranslate();
-        normalsToWorld->Invert();
-        normalsToWorld->Transpose();
+        normalsToWorld = world->GetNormalMatrix();
     }
 
     const MATRIX3D* GetTurn() const { return normalsToWorld ? &*normalsToWorld : nullptr; }

@@ -76,7 +76,7 @@ POINT3D TOBJ3D::CalcTriangleNormal(uint32_t triangle, const MATRIX3D* matrix)
     POINT3D normal;
     CalcFaceNormal(&points[GetTriPoint(triangle, 0)], &points[GetTriPoint(triangle, 1)],
                    &points[GetTriPoint(triangle, 2)], &normal);
-    return matrix ? matrix->VectorTransform(normal).Normalize() : normal;
+    return matrix ? matrix->GetNormalMatrix().VectorTransform(normal).Normalize() : normal;
 }
 
 void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix)
@@ -98,13 +98,12 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
             (meshopts & (e3_MESHOPT_MOVING | e3_MESHOPT_TURNSNORMALS)) == e3_MESHOPT_MOVING;
         if (areStale || !(renderstate & e3_MESHSTATE_STOREDNORMALS))
             SumNormals(*this);
+        const MATRIX3D turn = mode & 4 && matrix ? matrix->GetNormalMatrix() : MATRIX3D();
         e3Parallel(vncount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
             for (uint32_t group = begin; group < end; ++group) {
                 if (const uint32_t stored = vnlookup && !areStale ? vnlookup[group] : NONE;
                     stored != NONE)
-                    vnormals[group] = mode & 4 && matrix
-                                          ? matrix->VectorTransform(normalpoints[stored])
-                                          : normalpoints[stored];
+                    vnormals[group] = turn.VectorTransform(normalpoints[stored]);
                 vnormals[group].Normalize();
             }
         });

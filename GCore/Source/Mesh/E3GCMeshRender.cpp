@@ -528,13 +528,12 @@ void TOBJ3D::RenderNormals(e3_VIEWPORT* viewport, const MATRIX3D* world)
     if (!(scene->render->switches & RENDER_SWITCH_SMOOTH) || !vnormals || !rverts)
         return;
     const float length = 0.05f * LargestExtent(scene->bounds);
-    const bool isObjectSpace = world && scene->GPU();
+    const MATRIX3D turn = world && scene->GPU() ? world->GetNormalMatrix() : MATRIX3D();
     for (uint32_t i = 0; i < rvcount; ++i) {
-        POINT3D point = points[rverts[i].point], normal = *rverts[i].normal;
+        POINT3D point = points[rverts[i].point];
         if (world)
             point = world->PointTransform(point);
-        if (isObjectSpace)
-            normal = world->VectorTransform(normal).Normalize();
+        const POINT3D normal = turn.VectorTransform(*rverts[i].normal).Normalize();
         const POINT3D tip = point + normal * length;
         viewport->PaintLine(&point, &tip, scene->colors[SCENE_COLOR_VERTEXNORMAL]);
     }

@@ -133,10 +133,12 @@ void COLLAPSE::FillPoints(const SOURCE& source, const MATRIX3D& toTarget)
     toTarget.TransformPoints(mesh.points, target.points + source.point, int(mesh.pointcount));
     if (hasTexFaces && mesh.texpoints)
         std::copy_n(mesh.texpoints, mesh.texcount, target.texpoints + source.texpoint);
-    if (hasNormalFaces && mesh.normalpoints)
+    if (hasNormalFaces && mesh.normalpoints) {
+        const MATRIX3D turn = toTarget.GetNormalMatrix();
         for (uint32_t i = 0; i < mesh.normalcount; ++i)
             target.normalpoints[source.normal + i] =
-                toTarget.VectorTransform(mesh.normalpoints[i]).Normalize();
+                turn.VectorTransform(mesh.normalpoints[i]).Normalize();
+    }
 }
 
 // Nobody has checked the indices of a mesh that isn't finished yet.
