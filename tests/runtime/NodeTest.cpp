@@ -89,6 +89,25 @@ TEST_F(Nodes, AreFoundAnewWhenTheTreeHasChanged)
     EXPECT_EQ(view.GetNthChild(group, 2), added);
 }
 
+TEST_F(Nodes, AreFoundByTheNamesThatTheyHaveNow)
+{
+    const auto find = [&](const char* name) {
+        void* const node = view.GetNodeByName(name);
+        EXPECT_EQ(view.GetNodeByName(name), node) << "found in a table";
+        return node;
+    };
+    e3_NODE* const first = Add(view.GetScene());
+    e3_NODE* const second = Add(view.GetScene());
+    first->SetNameA("a");
+    second->SetNameA("a");
+    EXPECT_EQ(find("a"), first);
+    EXPECT_EQ(find(""), nullptr);
+    first->SetNameA("b");
+    EXPECT_EQ(find("a"), second);
+    second->SetParent(nullptr);
+    EXPECT_EQ(find("a"), nullptr);
+}
+
 // Each step of a walk over 30000 children takes no longer than the one before.
 TEST_F(Nodes, AreVisitedAndSelectedQuicklyWhenThereAreMany)
 {

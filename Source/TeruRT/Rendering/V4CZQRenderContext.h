@@ -6,6 +6,7 @@
 // ...Parameters.cpp, ...Loading.cpp, ...Saving.cpp and ...Section.cpp.
 #pragma once
 
+#include "common/SearchTable.h"
 #include "Foundation/E3CApi.h"
 #include "Graph/E3GCPointer.h"
 #include "Rendering/V4CRenderContext.h"
@@ -202,6 +203,7 @@ private:
     // These are the answers, by parent and filter, until a tree changes.
     std::map<std::pair<e3_NODE*, std::optional<V4ENodeFilter>>, std::vector<e3_NODE*>> children;
     unsigned childrenChanges = 0; // treeChanges
+    SearchTable names;            // of all nodes
 
     bool viewsDirty = false;
     bool isPainting = false;  // then Render does nothing

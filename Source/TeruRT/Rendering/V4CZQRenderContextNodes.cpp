@@ -149,7 +149,18 @@ void* V4CZQRenderContext::GetParent(void* node)
 
 void* V4CZQRenderContext::GetNodeByName(const char* name)
 {
-    return name && scene && scene->nodeList ? scene->nodeList->GetByNameA(name) : nullptr;
+    if (!name || !scene || !scene->nodeList)
+        return nullptr;
+    const std::wstring wanted = e3Wide(name);
+    const e3_COLLECTION& nodes = *scene->nodeList;
+    const int place =
+        names.Find({treeChanges, nameChanges, unsigned(nodes.count)}, nodes.count,
+                   std::wstring_view(wanted), [&](int i) -> std::optional<std::wstring_view> {
+                       const wchar_t* const own =
+                           static_cast<e3_NODE*>(nodes.items[i])->name.GetBuffer();
+                       return own ? std::optional<std::wstring_view>(own) : std::nullopt;
+                   });
+    return place < nodes.count ? nodes.items[place] : nullptr;
 }
 
 long V4CZQRenderContext::GetNumNodes()

@@ -103,28 +103,20 @@ V4CWqCollection::Found V4CWqCollection::Show(e3_EXTENSION* entry) const
 
 // --- Searching
 
-// Answers the last entry that has the wanted value. The first search after a change reads the
-// entries from the end; if another one follows, it makes a table that tells where to begin.
+// Answers the last entry that has the wanted value.
 template<class Value, class Read>
-V4CWqCollection::Found V4CWqCollection::FindLast(TABLE& table, const Value& wanted, Read read) const
+V4CWqCollection::Found V4CWqCollection::FindLast(SearchTable& table, const Value& wanted,
+                                                 Read read) const
 {
-    const std::hash<Value> hash;
-    int index = GetCount() - 1;
-    const std::array state = {treeChanges, nameChanges, changes};
-    if (kind > NODES || std::exchange(table.state, state) != state) {
-        table.places.clear();
-    } else {
-        if (table.places.empty())
-            for (int i = 0; i <= index; ++i)
-                if (e3_EXTENSION* const entry = At(i))
-                    table.places[hash(read(entry))] = i;
-        const auto place = table.places.find(hash(wanted));
-        index = place == table.places.end() ? -1 : place->second;
-    }
-    for (; index >= 0; --index)
-        if (e3_EXTENSION* const entry = At(index); entry && read(entry) == wanted)
-            return Show(entry);
-    return OK;
+    const int last = GetCount() - 1;
+    if (kind > NODES)
+        ++changes; // nothing tells those of materials and animations
+    const int back = table.Find({treeChanges, nameChanges, changes}, last + 1, wanted,
+                                [&](int place) -> std::optional<Value> {
+                                    e3_EXTENSION* const entry = At(last - place);
+                                    return entry ? std::optional(read(entry)) : std::nullopt;
+                                });
+    return back <= last ? Show(At(last - back)) : Found(OK);
 }
 
 V4CWqCollection::Found V4CWqCollection::ByIndex(double number)

@@ -2,12 +2,11 @@
 // The entries are nodes, materials or animation ranges.
 #pragma once
 
+#include "common/SearchTable.h"
 #include "Scene/E3GCScene.h"
 #include "Scripting/Modules/V4CWqObject.h"
 
-#include <array>
 #include <deque>
-#include <unordered_map>
 
 class V4CWqNode3;
 
@@ -38,12 +37,6 @@ private:
     // Nothing is undefined for scripts: an entry that wasn't found, or has ended.
     using Found = Answer<QxCore::InterfacePtr<QxCore::LiveObject>>;
 
-    // Where the last entry of each name or id stands, by their hashes.
-    struct TABLE {
-        std::array<unsigned, 3> state{}; // what has changed before the last search
-        std::unordered_map<size_t, int> places;
-    };
-
     bool IsPicked() const { return kind <= CAMERAS; }
     void Pick() const;
     e3_COLLECTION* GetEngineList() const; // null while there is nothing in it
@@ -52,7 +45,7 @@ private:
     bool IsMissing() const { return !IsPicked() && !GetEngineList(); }
     bool IsIndexValid(int index) const { return index >= 0 && index < GetCount(); }
     template<class Value, class Read>
-    Found FindLast(TABLE& table, const Value& wanted, Read read) const;
+    Found FindLast(SearchTable& table, const Value& wanted, Read read) const;
     void Remove(int index);
     void Repaint() const;
 
@@ -69,5 +62,5 @@ private:
     mutable std::deque<e3_LINK<e3_NODE>> picked;
     mutable bool isStale = true;
     mutable unsigned changes = 0; // of the list, by scripts or because it was stale
-    TABLE names, ids;
+    SearchTable names, ids;
 };
