@@ -91,6 +91,14 @@ TEST_F(CrossSection, IsSwitchedAndPainted)
     EXPECT_EQ(Read().boxMax[2], 5);
 }
 
+TEST_F(CrossSection, LeavesTheListsOfScriptsWithItsPlane)
+{
+    Switch(true);
+    EXPECT_EQ(host.Value("(scene.createLight(), scene.meshes.getByIndex(0).name)"), L"Clip Plane");
+    Switch(false);
+    EXPECT_EQ(host.Value("scene.meshes.count"), L"0");
+}
+
 TEST_F(CrossSection, LiesAcrossItsAxis)
 {
     const struct {

@@ -2,6 +2,7 @@
 #include "GCore.h"
 #include "Rendering/V4CColors.h"
 #include "Rendering/V4CZQRenderContext.h"
+#include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
 
 #include <algorithm>
@@ -109,6 +110,8 @@ void V4CZQRenderContext::updateXS()
     if (crossSection.on && !wasOn)
         MeasureSectionBox();
     scene->SetParam(SCENE_PARAM_CLIPPLANE, crossSection.on, e3_VALUE_BOOL);
+    if (scriptScene && wasOn && !crossSection.on)
+        scriptScene->UpdateCollections(); // they may have listed the plane
 
     if (e3_NODE* const plane = scene->clipPlaneNode) {
         // It stays marked as the engine's own, which is neither saved with the model nor framed.
