@@ -66,6 +66,17 @@ void V4CWqScene::ResetAnimation(Rest)
 
 // --- Lights
 
+// Scripts make nodes by the thousand, so a scene that is ready isn't gone through for each.
+static void PostProcess(TSCENE3D& scene, e3_NODE& node)
+{
+    if (!(scene.sceneFlags & SCENE_FLAG_POSTPROCESSED)) {
+        scene.PostProcess(nullptr);
+        return;
+    }
+    node.object->PostProcess(&node, nullptr);
+    node.object->postProcessed = node.postProcessed = 1;
+}
+
 int V4CWqScene::GetLightCount() const { return lights->GetCount(); }
 
 void V4CWqScene::GetLightingInfo(V4CLightingInfo* info) const
@@ -100,12 +111,13 @@ LiveObject* V4CWqScene::CreateLight(Rest)
     auto* const light = static_cast<LIGHT3D*>(node ? node->CastObject(e3_TYPE_LIGHT) : nullptr);
     if (!light)
         throw std::bad_alloc();
-    scene->PostProcess(nullptr);
+    PostProcess(*scene, *node);
     light->type = LIGHT_INFINITE;
     light->direction = {0, 0, 1};
     e3SetPoint(light, e3_PARAM_LIGHTCOLOR, {1, 1, 1});
     light->Update(0);
-    if (lightingScheme == V4E_LIGHTING_FILE) // others have shone for want of such a light
+    // Others have shone for want of such a light.
+    if (lightingScheme == V4E_LIGHTING_FILE && scene->lights->count)
         scene->SetLight(scene->render->lightScheme);
     UpdateCollections();
     UpdateScreen(SCREEN_ALL);
@@ -315,6 +327,6 @@ InterfacePtr<LiveObject> V4CWqScene::CreateSquareMesh(Loose<double> width, Loose
     node->SetNameW(name ? V4CString(name->value).getWBuffer() : L"");
     mesh->Update(e3_CHANGE_MATERIALS);
     UpdateCollections();
-    scene->PostProcess(nullptr);
+    PostProcess(*scene, *node);
     return V4CNew<V4CWqMesh>(GetInstance(), node).get();
 }
