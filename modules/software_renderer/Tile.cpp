@@ -8,7 +8,7 @@ namespace
 {
 
 // The middle of each set of samples, in pixels. It lies within whatever covers them.
-constexpr auto MIDDLES = [] {
+const auto MIDDLES = [] {
     struct {
         float x[ALLSAMPLES + 1] = {}, y[ALLSAMPLES + 1] = {};
     } middles;
@@ -38,7 +38,7 @@ FLOAT4 Average(const FLOAT4 (&samples)[SAMPLECOUNT])
     return (samples[0] + samples[1] + samples[2] + samples[3]) * (1.f / SAMPLECOUNT);
 }
 
-FLOAT4 SwapRedAndBlue(FLOAT4 color) { return __builtin_shuffle(color, INT4{2, 1, 0, 3}); }
+FLOAT4 SwapRedAndBlue(FLOAT4 color) { return __builtin_shufflevector(color, color, 2, 1, 0, 3); }
 
 } // namespace
 

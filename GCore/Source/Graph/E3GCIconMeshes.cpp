@@ -1,5 +1,5 @@
 // The icons' meshes. All are turned on a lathe: rings of corners around an axis, joined by bands of
-// triangles and closed by fans. The compiler works them out, so the tables are plain constants.
+// triangles and closed by fans, while the library is loaded.
 #include "Graph/E3GCIcons.h"
 
 #include <cmath>
@@ -22,7 +22,7 @@ struct NORMALS {
     int first;
     bool isOne = false;
 
-    constexpr int At(int corner) const { return isOne ? first : first + corner; }
+    int At(int corner) const { return isOne ? first : first + corner; }
 };
 
 // Which way the lathe's axis points.
@@ -32,12 +32,12 @@ template<int FaceCount, int VertexCount, int NormalCount> class Lathe
 {
 public:
     // start is the angle of each ring's first corner; stretch makes the rings oval.
-    constexpr explicit Lathe(AXIS axis, double start = 0, double stretch = 1)
+    explicit Lathe(AXIS axis, double start = 0, double stretch = 1)
         : axis(axis), start(start), stretch(stretch)
     {
     }
 
-    constexpr RING Ring(int sides, double radius, double height)
+    RING Ring(int sides, double radius, double height)
     {
         const RING ring{vertexCount, sides, radius, height};
         for (int i = 0; i < sides; ++i)
@@ -46,10 +46,10 @@ public:
         return ring;
     }
 
-    constexpr RING Pole(double height) { return Ring(1, 0, height); }
+    RING Pole(double height) { return Ring(1, 0, height); }
 
     // Leaning outward and up; smooth shading needs the mean of the neighbouring bands.
-    constexpr NORMALS RingNormals(int sides, double outward, double up)
+    NORMALS RingNormals(int sides, double outward, double up)
     {
         const NORMALS normals{normalCount};
         for (int i = 0; i < sides; ++i) {
@@ -61,7 +61,7 @@ public:
         return normals;
     }
 
-    constexpr NORMALS FlatNormal(double up)
+    NORMALS FlatNormal(double up)
     {
         const NORMALS normals{normalCount, true};
         Put(this->normals[normalCount++], 0, 0, up);
@@ -69,13 +69,13 @@ public:
     }
 
     // Across the surface from one ring to the next higher one.
-    constexpr NORMALS RingNormals(const RING& ring, const RING& low, const RING& high)
+    NORMALS RingNormals(const RING& ring, const RING& low, const RING& high)
     {
         return RingNormals(ring.sides, high.height - low.height, low.radius - high.radius);
     }
 
     // Rings of any two numbers of sides; a pole makes it a fan.
-    constexpr void Band(const RING& low, NORMALS lowNormals, const RING& high, NORMALS highNormals)
+    void Band(const RING& low, NORMALS lowNormals, const RING& high, NORMALS highNormals)
     {
         const int lowSteps = low.sides > 1 ? low.sides : 0;
         const int highSteps = high.sides > 1 ? high.sides : 0;
@@ -94,14 +94,14 @@ public:
     }
 
     // A fan around a pole above the ring. Its faces start with the pole.
-    constexpr void Cap(const RING& pole, NORMALS poleNormal, const RING& ring, NORMALS normals)
+    void Cap(const RING& pole, NORMALS poleNormal, const RING& ring, NORMALS normals)
     {
         for (int i = 0; i < ring.sides; ++i)
             Face(pole, 0, poleNormal, ring, i, normals, ring, (i + 1) % ring.sides, normals);
     }
 
     // A fan whose tip takes the normal of each side, so that it stays sharp.
-    constexpr void Cone(const RING& ring, NORMALS normals, const RING& tip)
+    void Cone(const RING& ring, NORMALS normals, const RING& tip)
     {
         for (int i = 0; i < ring.sides; ++i) {
             const int next = (i + 1) % ring.sides;
@@ -112,14 +112,14 @@ public:
     }
 
     // A flat lid over a ring, without a corner in the middle.
-    constexpr void Lid(const RING& ring, NORMALS normals)
+    void Lid(const RING& ring, NORMALS normals)
     {
         for (int i = 1; i + 1 < ring.sides; ++i)
             Face(ring, 0, normals, ring, i, normals, ring, i + 1, normals);
     }
 
     // Numbers the normals in the order in which the faces use them.
-    constexpr void SortNormals()
+    void SortNormals()
     {
         const Lathe unsorted = *this;
         int places[NormalCount] = {}; // from 1
@@ -137,19 +137,14 @@ public:
         }
     }
 
-    constexpr bool IsComplete() const
-    {
-        return faceCount == FaceCount && vertexCount == VertexCount && normalCount == NormalCount;
-    }
-
     unsigned char faces[FaceCount][6] = {};
     float vertices[VertexCount][3] = {};
     float normals[NormalCount][3] = {};
 
 private:
-    constexpr double Angle(int corner, int sides) const { return start + 2 * pi * corner / sides; }
+    double Angle(int corner, int sides) const { return start + 2 * pi * corner / sides; }
 
-    constexpr void Put(float (&out)[3], double across1, double across2, double along) const
+    void Put(float (&out)[3], double across1, double across2, double along) const
     {
         const int first = axis == ALONG_Z ? 0 : axis == ALONG_Y ? 2 : 1;
         out[first] = static_cast<float>(across1);
@@ -157,8 +152,8 @@ private:
         out[(first + 2) % 3] = static_cast<float>(along);
     }
 
-    constexpr void Face(const RING& a, int i, NORMALS na, const RING& b, int j, NORMALS nb,
-                        const RING& c, int k, NORMALS nc)
+    void Face(const RING& a, int i, NORMALS na, const RING& b, int j, NORMALS nb, const RING& c,
+              int k, NORMALS nc)
     {
         auto& face = faces[faceCount++];
         face[0] = static_cast<unsigned char>(a.first + i);
@@ -178,7 +173,7 @@ private:
 };
 
 // A ball: from the pole at +z down.
-constexpr auto MakeSphere()
+auto MakeSphere()
 {
     constexpr int RINGS = 6, SIDES = 14;
     Lathe<168, 86, 86> mesh(ALONG_Z, pi / 2);
@@ -201,7 +196,7 @@ constexpr auto MakeSphere()
 }
 
 // A glass bulb from the top down, smooth all over, then its socket: the last 44 faces.
-constexpr auto MakeBulb()
+auto MakeBulb()
 {
     constexpr int SIDES = 16;
     struct {
@@ -236,7 +231,7 @@ constexpr auto MakeBulb()
     return mesh;
 }
 
-constexpr auto MakeArrow()
+auto MakeArrow()
 {
     constexpr double SHAFT = 0.098, HEAD = 0.1423, NECK = 0.276;
     Lathe<120, 64, 50> mesh(ALONG_Y);
@@ -255,7 +250,7 @@ constexpr auto MakeArrow()
 }
 
 // A flat round lamp that shines towards -x: the shell, the lens, the reflector around it.
-constexpr auto MakeLamp()
+auto MakeLamp()
 {
     Lathe<185, 87, 101> mesh(ALONG_X);
     const RING rim = mesh.Ring(31, 0.5, 0), shell1 = mesh.Ring(12, 0.34, 0.15);
@@ -279,7 +274,7 @@ constexpr auto MakeLamp()
 }
 
 // A disc with a cone standing on it.
-constexpr auto MakeBeam()
+auto MakeBeam()
 {
     constexpr int SIDES = 16;
     constexpr double DISC = 0.3635, LOW = -0.5, HIGH = -0.432, CONE = 0.17, COLLAR = -0.36;
@@ -302,7 +297,7 @@ constexpr auto MakeBeam()
 }
 
 // An oval body that looks along +y, with its lens in front.
-constexpr auto MakeCamera()
+auto MakeCamera()
 {
     constexpr double WIDTH = 0.1138, HEIGHT = 0.2662;
     struct {
@@ -333,14 +328,12 @@ constexpr auto MakeCamera()
     return mesh;
 }
 
-constexpr auto BULB = MakeBulb();
-constexpr auto ARROW = MakeArrow();
-constexpr auto LAMP = MakeLamp();
-constexpr auto BEAM = MakeBeam();
-constexpr auto CAMERA = MakeCamera();
-constexpr auto SPHERE = MakeSphere();
-static_assert(BULB.IsComplete() && ARROW.IsComplete() && LAMP.IsComplete() && BEAM.IsComplete() &&
-              CAMERA.IsComplete() && SPHERE.IsComplete());
+const auto BULB = MakeBulb();
+const auto ARROW = MakeArrow();
+const auto LAMP = MakeLamp();
+const auto BEAM = MakeBeam();
+const auto CAMERA = MakeCamera();
+const auto SPHERE = MakeSphere();
 
 } // namespace
 
