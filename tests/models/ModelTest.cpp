@@ -580,6 +580,16 @@ TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
     }
 }
 
+// Assimp looks for the end of this header for ever.
+TEST_F(BadModel, EndsSoonWhenItIsSmall)
+{
+    folder.Write("cut.ply", "ply\nformat ascii 1.0\nelement vertex 3\n");
+    EXPECT_FALSE(Load(folder.File("cut.ply")));
+    ASSERT_EQ(context.messages.size(), 1u);
+    EXPECT_EQ(context.messages[0], L"error:cut.ply can't be loaded: it is damaged")
+        << "nor does it take too long";
+}
+
 // Nodes that hang below each other: 10,000 of them overflow Assimp's stack.
 TEST_F(BadModel, NodesCanBeNestedTooDeep)
 {

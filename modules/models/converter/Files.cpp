@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <strings.h>
+#include <sys/resource.h>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -35,6 +37,18 @@ fs::path Follow(fs::path folder, const fs::path& way)
     return fs::is_regular_file(folder, ignored) ? folder : fs::path();
 }
 
+// Some damaged files keep Assimp busy for ever. Each file that it opens gives it more time, of the
+// processor, and for small ones that is soon over.
+void GiveTime(size_t bytes)
+{
+    constexpr rlim_t SECONDS = 5, SECONDSPERMEGABYTE = 20;
+    rlimit time = {};
+    getrlimit(RLIMIT_CPU, &time);
+    time.rlim_cur = std::min(
+        clock() / CLOCKS_PER_SEC + SECONDS + (SECONDSPERMEGABYTE * bytes >> 20), time.rlim_max);
+    setrlimit(RLIMIT_CPU, &time);
+}
+
 } // namespace
 
 ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::string folder)
@@ -48,11 +62,16 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
 {
     if (strpbrk(mode, "wa+"))
         return nullptr;
-    if (model == name)
+    if (model == name) {
+        GiveTime(bytes.size());
         return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(bytes.data()),
                                           bytes.size());
+    }
     const std::string path = Find(name);
-    return path.empty() ? nullptr : disk.Open(path.c_str(), mode);
+    Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
+    if (file)
+        GiveTime(file->FileSize());
+    return file;
 }
 
 std::string ModelFiles::Find(std::string name) const
