@@ -174,7 +174,7 @@ TEST_F(Nodes, RefuseWhatTheyDoNotHave)
     EXPECT_EQ(Read(cube, V4E_NODE_FACECOUNT), 6);
     EXPECT_EQ(Read(last, V4E_NODE_PICTURECOUNT), 0);
     EXPECT_EQ(Read(cube, V4E_NODE_NOTHING), -1);
-    int value = 16;
+    int value = RENDER_MODE_COUNT;
     EXPECT_EQ(view.GetNodeParam(last, V4E_NODE_VERTEXCOUNT, &value), 1);
     EXPECT_EQ(view.GetNodeParam(cube, V4E_NODE_NOTPICKABLE, &value), 1);
     EXPECT_EQ(view.GetNodeParam(nullptr, V4E_NODE_VISIBLE, &value), 1);

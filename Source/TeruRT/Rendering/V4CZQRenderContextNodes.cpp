@@ -13,7 +13,6 @@ namespace
 
 constexpr long DONE = 0, REFUSED = 1;
 constexpr int TEXTROOM = 255; // a host's text has 256 characters with the end
-constexpr int RENDERMODES = 16;
 
 e3_NODE* At(const std::vector<e3_NODE*>& nodes, long n)
 {
@@ -62,7 +61,7 @@ long ChangeNode(e3_NODE& node, V4ENodeParam param, void* value)
     switch (param) {
     case V4E_NODE_RENDERMODE: {
         const int mode = *static_cast<int*>(value); // the engine numbers them alike
-        if (mode < 0 || mode >= RENDERMODES)
+        if (mode < 0 || mode >= int(RENDER_MODE_COUNT))
             return REFUSED;
         node.SetParam(e3_PARAM_RENDERMODE, mode, e3_VALUE_INT);
         return DONE;
