@@ -435,13 +435,13 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     }
     if (shows & RENDER_SHOWS_BOX)
         return HitBoxEdges(bbox, *pick, world);
-    if (shows & RENDER_SHOWS_POINTS) {
-        isHit = besides.Points();
-    } else if (shows & RENDER_SHOWS_FACES && tricount) {
+    if (shows & RENDER_SHOWS_FACES && tricount) {
         TRIANGLEPICK triangles(*this, *pick, toWorld,
                                pick->showHidden || IsShowHidden(pick->testNode));
         const BOXTREE* const found = GetTriangleTree();
         isHit = found ? triangles.Search(*found) : triangles.Scan();
+    } else if (shows & RENDER_SHOWS_POINTS) {
+        isHit = besides.Points();
     } else if (shows & RENDER_SHOWS_EDGES && !(shows & RENDER_SHOWS_FACES)) {
         isHit = besides.Edges();
     }

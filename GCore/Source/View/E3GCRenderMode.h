@@ -46,7 +46,7 @@ enum RENDER_SHOWS : uint32_t {
 
 struct RENDER_MODEINFO {
     const char* name;    // for scripts
-    uint32_t shows;      // RENDER_SHOWS. A click hits the same, but no edges where there are faces
+    uint32_t shows;      // RENDER_SHOWS. A click hits the same, but only faces if it shows some
     int firstColor = -1; // SCENE_COLOR; -1: none
     int secondColor = -1;
 };

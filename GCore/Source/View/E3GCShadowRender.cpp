@@ -222,7 +222,8 @@ int ShadowEnumProc(e3_NODE* node, const MATRIX3D* object, const MATRIX3D*, e3_WO
     render->SetMatrix(object);
     render->SetPoints(mesh->points, static_cast<int>(mesh->pointcount));
     const RENDER_MODE mode = node->renderMode ? node->renderMode : scene->render->renderType;
-    if (e3GetRenderMode(mode).shows & RENDER_SHOWS_POINTS) {
+    const uint32_t shows = e3GetRenderMode(mode).shows;
+    if (shows & RENDER_SHOWS_POINTS && !(shows & RENDER_SHOWS_FACES)) {
         render->RenderPoints();
         return 1;
     }
