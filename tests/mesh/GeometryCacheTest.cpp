@@ -39,8 +39,7 @@ protected:
 TEST_F(GeometryCache, NeedsOfEachModeAreItsOwn)
 {
     struct CASE {
-        int mode;
-        uint32_t request, expected;
+        uint32_t mode, request, expected;
     };
     constexpr uint32_t GPU = e3_CACHE_DRIVERLIGHTS, SHINY = e3_CACHE_HIGHLIGHTS,
                        SMOOTH = e3_CACHE_SMOOTH;
@@ -62,11 +61,10 @@ TEST_F(GeometryCache, NeedsOfEachModeAreItsOwn)
         {13, SMOOTH, 0x7EB9},
         {14, SMOOTH | SHINY, 0x1007EF9},
         {15, 0, 0x2000E2B},
-        {16, 0, 0},
-        {17, 0, 0},
-        {18, SMOOTH, 0x1007ED9},
-        {19, SMOOTH, 0x1007EF9},
-        {20, 0, 0},
+        {RENDER_MODE_COUNT, 0, 0},
+        {RENDER_MODE_ILLUSTRATION_LINES, 0, 0},
+        {RENDER_MODE_OUTLINE_LINES, SMOOTH, 0x1007ED9},
+        {RENDER_MODE_SORTED_SHADED_ILLUSTRATION, SMOOTH, 0x1007EF9},
     };
     for (const CASE& c : cases)
         EXPECT_EQ(cube->GetRequiredCache(RENDER_MODE(c.mode), c.request), c.expected)

@@ -24,12 +24,12 @@ enum RENDER_MODE : uint32_t {
     RENDER_MODE_SOLID_OUTLINE = 13,
     RENDER_MODE_SHADED_ILLUSTRATION = 14,
     RENDER_MODE_HIDDEN_WIREFRAME = 15,
-    RENDER_MODE_COUNT = 16,
+    RENDER_MODE_COUNT,
 
     // Steps of the modes above; nobody selects them.
-    RENDER_MODE_ILLUSTRATION_LINES = 17,
-    RENDER_MODE_OUTLINE_LINES = 18,              // of solid outline and shaded illustration
-    RENDER_MODE_SORTED_SHADED_ILLUSTRATION = 19, // shaded illustration in the sorted pass
+    RENDER_MODE_ILLUSTRATION_LINES = 100,
+    RENDER_MODE_OUTLINE_LINES = 101,              // of solid outline and shaded illustration
+    RENDER_MODE_SORTED_SHADED_ILLUSTRATION = 102, // shaded illustration in the sorted pass
 };
 
 enum RENDER_SHOWS : uint32_t {
