@@ -529,7 +529,7 @@ public:
 
     // Answers the request for the cache that the mode needs.
     uint32_t _PreRender(e3_VIEWPORT* viewport, const MATRIX3D* world, const RENDER_SPEC& spec);
-    E3RESULT RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec);
+    E3RESULT RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, const RENDER_SPEC& spec);
     E3RESULT RenderSorted(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D* world,
                           RENDER_SPEC& spec, e3_CONTEXT* context);
     E3RESULT _Render(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec); // one mode

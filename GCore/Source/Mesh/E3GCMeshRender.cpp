@@ -42,25 +42,38 @@ bool IsGhost(const TSCENE3D& scene, const e3_NODE* node)
     return IsSelected(node) ? !others : others && scene.selection->count;
 }
 
-// The solid modes. What is transparent waits for the sorted pass.
-void PrepareSolid(const TOBJ3D& mesh, const e3_NODE* node, RENDER_MODE limit, RENDER_SPEC2& spec)
+// The lines or points that a mode draws over its faces.
+RENDER_MODE GetOverlay(uint32_t shows)
+{
+    if (shows & RENDER_SHOWS_OUTLINE)
+        return RENDER_MODE_OUTLINE_LINES;
+    if (shows & RENDER_SHOWS_EDGES)
+        return RENDER_MODE_WIREFRAME;
+    return shows & RENDER_SHOWS_POINTS ? RENDER_MODE_VERTICES : RENDER_MODE_DEFAULT;
+}
+
+// Faces, and what is drawn over them. What is transparent waits for the sorted pass.
+void PrepareFaces(const TOBJ3D& mesh, const e3_NODE* node, RENDER_MODE limit, RENDER_SPEC2& spec)
 {
     const RENDER& settings = *mesh.scene->render;
-    const RENDER_MODE wanted = spec.mode;
-    const RENDER_MODE mode = wanted == RENDER_MODE_SOLID_WIREFRAME ? RENDER_MODE_SOLID : wanted;
+    const uint32_t shows = e3GetRenderMode(spec.mode).shows;
+    const bool hasOutline = shows & RENDER_SHOWS_OUTLINE;
+    const RENDER_MODE mode = hasOutline ? spec.mode : RENDER_MODE_SOLID;
     const bool isIllustration = mode == RENDER_MODE_SHADED_ILLUSTRATION;
     const bool isGhost = IsGhost(*mesh.scene, node);
     const bool hasTransparency = !(settings.switches & RENDER_SWITCH_NOTRANSPARENCY);
 
     DrawAll(mesh, spec);
-    if (mode != RENDER_MODE_SOLID) {
+    if (hasOutline)
         spec.extraWord = 0;
-        spec.second = RENDER_MODE_OUTLINE_LINES;
-    } else if (wanted == RENDER_MODE_SOLID_WIREFRAME && !limit) {
-        spec.second = RENDER_MODE_WIREFRAME;
-    }
+    if (hasOutline || !limit)
+        spec.second = GetOverlay(shows);
 
-    if (isGhost || (node->opacity < 1 && hasTransparency)) {
+    if (shows & RENDER_SHOWS_THROUGH) {
+        spec.mode = RENDER_MODE_DEFAULT;
+        spec.later = RENDER_MODE_TRANSPARENT;
+        spec.laterOpacity = settings.transparencyFactor;
+    } else if (isGhost || (node->opacity < 1 && hasTransparency)) {
         spec.mode = RENDER_MODE_DEFAULT;
         spec.later =
             isIllustration ? RENDER_MODE_SORTED_SHADED_ILLUSTRATION : RENDER_MODE_TRANSPARENT;
@@ -72,7 +85,7 @@ void PrepareSolid(const TOBJ3D& mesh, const e3_NODE* node, RENDER_MODE limit, RE
         if (mesh.renderstate & e3_MESHSTATE_OPAQUE) {
             spec.mode = mode;
             spec.count = mesh.firsttransparent;
-        } else if (wanted == mode) {
+        } else {
             spec.mode = RENDER_MODE_DEFAULT;
         }
     } else {
@@ -238,14 +251,6 @@ uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE mode, uint32_t request)
         parts |= WIRES | e3_CACHE_TRIANGLENORMALS | e3_CACHE_FACETCOLORS |
                  highlights(e3_CACHE_FACETHIGHLIGHTS);
         break;
-    case RENDER_MODE_SOLID:
-    case RENDER_MODE_TRANSPARENT:
-        parts |= GetSolidFlags(*this, request);
-        break;
-    case RENDER_MODE_SOLID_WIREFRAME:
-    case RENDER_MODE_TRANSPARENT_WIREFRAME:
-        parts |= GetSolidFlags(*this, request) | e3_CACHE_EDGES;
-        break;
     case RENDER_MODE_ILLUSTRATION:
         parts |= WIRES | OUTLINES | e3_CACHE_FLATBACKGROUND | unlessDriver(e3_CACHE_FACETCOLORS);
         break;
@@ -264,8 +269,14 @@ uint32_t TOBJ3D::GetRequiredCache(RENDER_MODE mode, uint32_t request)
         parts |= GetSolidFlags(*this, request & ~e3_CACHE_HIGHLIGHTS) | OUTLINES | VERTICES |
                  e3_CACHE_MATERIALS | unlessDriver(e3_CACHE_TINTCAD);
         break;
-    default:
-        return 0;
+    default: {
+        const uint32_t shows = e3GetRenderMode(mode).shows;
+        if (!(shows & RENDER_SHOWS_FACES))
+            return 0;
+        parts |= GetSolidFlags(*this, request);
+        if (shows & RENDER_SHOWS_EDGES)
+            parts |= e3_CACHE_EDGES;
+    }
     }
     return parts | e3_CACHE_BOUNDS | e3_CACHE_VISIBILITY;
 }
@@ -315,11 +326,6 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
         if (result < 0)
             return scene->OnError(result);
     }
-    const auto sortTransparent = [&](RENDER_MODE now) {
-        spec.mode = now;
-        spec.later = RENDER_MODE_TRANSPARENT;
-        spec.laterOpacity = settings.transparencyFactor;
-    };
     switch (spec.mode) {
     case RENDER_MODE_TRANSPARENT_BOUNDING_BOX:
         spec.mode = RENDER_MODE_DEFAULT;
@@ -331,12 +337,6 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
         if (!limit)
             spec.later = RENDER_MODE_TRANSPARENT_BOUNDING_BOX;
         break;
-    case RENDER_MODE_TRANSPARENT:
-        sortTransparent(RENDER_MODE_DEFAULT);
-        break;
-    case RENDER_MODE_TRANSPARENT_WIREFRAME:
-        sortTransparent(RENDER_MODE_WIREFRAME);
-        break;
     case RENDER_MODE_ILLUSTRATION:
     case RENDER_MODE_HIDDEN_WIREFRAME:
         if (rvcolors)
@@ -346,13 +346,9 @@ E3RESULT TOBJ3D::PreRender(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX3D*
         else
             DrawAll(*this, spec);
         break;
-    case RENDER_MODE_SOLID:
-    case RENDER_MODE_SOLID_WIREFRAME:
-    case RENDER_MODE_SOLID_OUTLINE:
-    case RENDER_MODE_SHADED_ILLUSTRATION:
-        PrepareSolid(*this, node, limit, spec);
-        break;
     default:
+        if (e3GetRenderMode(spec.mode).shows & RENDER_SHOWS_FACES)
+            PrepareFaces(*this, node, limit, spec);
         break;
     }
 
@@ -422,23 +418,18 @@ E3RESULT TOBJ3D::RenderSorted(e3_VIEWPORT* viewport, e3_NODE* node, const MATRIX
     return _Render(viewport, node, spec);
 }
 
-E3RESULT TOBJ3D::RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& spec)
+E3RESULT TOBJ3D::RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, const RENDER_SPEC& spec)
 {
     DRIVER3D* const driver = viewport->driver;
     const RENDER& settings = *scene->render;
-    E3RESULT result = 1;
-    if (spec.mode)
-        result = _Render(viewport, node, spec);
-    if (result != -1 && spec.second) {
-        const bool isOverWireframe = spec.mode == RENDER_MODE_WIREFRAME;
-        if (isOverWireframe)
-            driver->AdjustLevel(1);
-        DrawAll(*this, spec);
-        spec.mode = spec.second;
-        result = _Render(viewport, node, spec);
-        if (isOverWireframe)
-            driver->AdjustLevel(-1);
-    }
+    const auto draw = [&](RENDER_MODE mode) {
+        RENDER_SPEC copy = spec;
+        copy.mode = mode;
+        return _Render(viewport, node, copy);
+    };
+    E3RESULT result = draw(spec.mode);
+    if (result != -1 && spec.second)
+        result = draw(spec.second);
     const bool isBoxOrPoints = e3GetRenderMode(spec.mode).shows &
                                (RENDER_SHOWS_BOX | RENDER_SHOWS_BOXFACES | RENDER_SHOWS_POINTS);
     const bool isGone = node->opacity <= 0 && !(settings.switches & RENDER_SWITCH_NOTRANSPARENCY);
@@ -450,15 +441,10 @@ E3RESULT TOBJ3D::RenderMain(e3_VIEWPORT* viewport, e3_NODE* node, RENDER_SPEC& s
         driver->AdjustLevel(-1);
     }
     if (IsSelected(node)) {
-        const auto drawBesides = [&](RENDER_MODE mode) {
-            RENDER_SPEC copy = spec;
-            copy.mode = mode;
-            _Render(viewport, node, copy);
-        };
         if (settings.drawOptions & RENDER_DRAW_WIREFRAME)
-            drawBesides(RENDER_MODE_WIREFRAME);
+            draw(RENDER_MODE_WIREFRAME);
         if (settings.drawOptions & RENDER_DRAW_VERTICES)
-            drawBesides(RENDER_MODE_VERTICES);
+            draw(RENDER_MODE_VERTICES);
         if (meshopts & e3_MESHOPT_OUTLINE)
             result =
                 PAINTER(viewport, this)
