@@ -183,6 +183,7 @@ enum V4ERenderMode : int {
     V4E_RENDER_SOLIDOUTLINE = 13,
     V4E_RENDER_SHADEDILLUSTRATION = 14,
     V4E_RENDER_HIDDENWIREFRAME = 15,
+    V4E_RENDER_COUNT,
 };
 
 // What GetNodeParam and SetNodeParam read and write of a node; the comment names the type at

@@ -148,11 +148,12 @@ TEST_F(Settings, AreDescribedToEditors)
     for (const char* part : {
              R"(<Category name="Drop shadow">)",
              R"(<Enum name="2048" value="2048")",
-             R"(type="int" default="8" min="1" max="15" prop="1039")",
              R"(<Enum value="14" name="Shaded illustration" group="14")",
              R"(<Group id="15" name="Hidden wireframe">)",
              R"(name="Background" type="color" default="3289650" prop="1500")",
              R"(<Name>Collapse</Name>)",
          })
         EXPECT_THAT(text, HasSubstr(part));
+    EXPECT_THAT(text, HasSubstr(R"(type="int" default="8" min="1" max=")" +
+                                std::to_string(RENDER_MODE_COUNT - 1) + R"(" prop="1039")"));
 }

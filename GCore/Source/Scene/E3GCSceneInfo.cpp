@@ -19,7 +19,6 @@ constexpr e3_PROPERTYINFO SHADOW[] = {
     {SCENE_PARAM_SHADOWOPACITY, 709, "float", "0.6", "0", "1.0"},
 };
 
-constexpr e3_PROPERTYINFO RENDERTYPE = {SCENE_PARAM_RENDERTYPE, 1471, "int", "8", "1", "15"};
 constexpr e3_PROPERTYINFO DISPLAY[] = {
     {SCENE_PARAM_OWNLIGHTS, 2799, "bool", "false"},
     {SCENE_PARAM_HIGHLIGHTS, 2275, "bool", "true"},
@@ -107,18 +106,23 @@ void Refer(e3_XMLNODE* group, std::span<const int> ids)
         SetNumber(group->AddChild("Property"), "prop", id);
 }
 
-void AddRenderTypes(e3_XMLNODE* property, e3_XMLNODE* groups)
+void AddRenderTypes(e3_XMLNODE* category, e3_XMLNODE* groups)
 {
     constexpr int NAMES = 1840;
+    const std::string last = std::to_string(RENDER_MODE_COUNT - 1);
+    e3_XMLNODE* const property =
+        AddProperty(category, {SCENE_PARAM_RENDERTYPE, 1471, "int", "8", "1", last.c_str()});
     for (int type = RENDER_MODE_BOUNDING_BOX; type < int(RENDER_MODE_COUNT); ++type) {
+        const std::wstring ownName = e3Wide(e3GetRenderMode(type).name);
+        const wchar_t* const name = LstrEx(NAMES + type, ownName.c_str());
         e3_XMLNODE* const choice = property->AddChild("Enum");
         SetNumber(choice, "value", type);
-        choice->SetAttribute("name", Lstr(NAMES + type));
+        choice->SetAttribute("name", name);
         SetNumber(choice, "group", type);
 
         e3_XMLNODE* const group = groups->AddChild("Group");
         SetNumber(group, "id", type);
-        group->SetAttribute("name", Lstr(NAMES + type));
+        group->SetAttribute("name", name);
         Refer(group, COMMON);
         const bool isIllustration = type == RENDER_MODE_SHADED_ILLUSTRATION;
         if (type == RENDER_MODE_SOLID || type == RENDER_MODE_TRANSPARENT || isIllustration)
@@ -161,7 +165,7 @@ E3RESULT TSCENE3D::QueryInfo(e3_XMLNODE* node, uint32_t)
     AddAll(category, SHADOW);
 
     category = AddCategory(properties, Lstr(DISPLAYNAME));
-    AddRenderTypes(AddProperty(category, RENDERTYPE), groups);
+    AddRenderTypes(category, groups);
     AddAll(category, DISPLAY);
     e3_XMLNODE* const schemes = AddProperty(category, LIGHTSCHEME);
     for (int scheme = LIGHT_SCHEME_SCENE; scheme <= LIGHT_SCHEME_HEADLAMP; ++scheme) {

@@ -12,30 +12,14 @@
 #include <algorithm>
 #include <iterator>
 #include <numbers>
+#include <string>
+#include <utility>
 
 using namespace QxCore;
 
 // --- Names
 
-// Hosts, scripts and the engine count the modes alike.
-static_assert(int(V4E_RENDER_DEFAULT) == RENDER_MODE_DEFAULT &&
-              int(V4E_RENDER_BOUNDINGBOX) == RENDER_MODE_BOUNDING_BOX &&
-              int(V4E_RENDER_TRANSPARENTBOUNDINGBOX) == RENDER_MODE_TRANSPARENT_BOUNDING_BOX &&
-              int(V4E_RENDER_TRANSPARENTBOUNDINGBOXOUTLINE) ==
-                  RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE &&
-              int(V4E_RENDER_VERTICES) == RENDER_MODE_VERTICES &&
-              int(V4E_RENDER_SHADEDVERTICES) == RENDER_MODE_SHADED_VERTICES &&
-              int(V4E_RENDER_WIREFRAME) == RENDER_MODE_WIREFRAME &&
-              int(V4E_RENDER_SHADEDWIREFRAME) == RENDER_MODE_SHADED_WIREFRAME &&
-              int(V4E_RENDER_SOLID) == RENDER_MODE_SOLID &&
-              int(V4E_RENDER_TRANSPARENT) == RENDER_MODE_TRANSPARENT &&
-              int(V4E_RENDER_SOLIDWIREFRAME) == RENDER_MODE_SOLID_WIREFRAME &&
-              int(V4E_RENDER_TRANSPARENTWIREFRAME) == RENDER_MODE_TRANSPARENT_WIREFRAME &&
-              int(V4E_RENDER_ILLUSTRATION) == RENDER_MODE_ILLUSTRATION &&
-              int(V4E_RENDER_SOLIDOUTLINE) == RENDER_MODE_SOLID_OUTLINE &&
-              int(V4E_RENDER_SHADEDILLUSTRATION) == RENDER_MODE_SHADED_ILLUSTRATION &&
-              int(V4E_RENDER_HIDDENWIREFRAME) == RENDER_MODE_HIDDEN_WIREFRAME &&
-              int(V4E_RENDER_HIDDENWIREFRAME) + 1 == RENDER_MODE_COUNT);
+static_assert(int(V4E_RENDER_COUNT) == RENDER_MODE_COUNT); // hosts count them as the engine does
 
 // Second names, which scripts may write.
 constexpr struct {
@@ -81,6 +65,18 @@ constexpr struct {
     {"red", V4E_LIGHTING_RED},       {"cube", V4E_LIGHTING_CUBE},
     {"cad", V4E_LIGHTING_CAD},       {"headlamp", V4E_LIGHTING_HEADLAMP},
 };
+
+// "solid wireframe" is the value of RENDER_MODE_SOLID_WIREFRAME.
+std::string GetRenderModeConstant(int mode)
+{
+    std::string name = std::string("RENDER_MODE_") + e3GetRenderMode(mode).name;
+    for (char& letter : name)
+        if (letter == ' ')
+            letter = '_';
+        else if (letter >= 'a')
+            letter += 'A' - 'a';
+    return name;
+}
 
 constexpr const char* GRIDMODES[] = {"off", "wire", "solid", "transparent"}; // GRID_MODE
 constexpr char SOLID[] = "solid", TRANSPARENT[] = "transparent", WIRE[] = "wire";
@@ -154,37 +150,20 @@ V4CWqClass& V4CWqScene::Class()
         {"LIGHT_MODE_CUBE", 79, "string", Reads<&Self::LightSchemeName<9>>()},
         {"LIGHT_MODE_CAD", 80, "string", Reads<&Self::LightSchemeName<10>>()},
         {"LIGHT_MODE_HEADLAMP", 81, "string", Reads<&Self::LightSchemeName<11>>()},
-        {"RENDER_MODE_DEFAULT", 82, "string", Reads<&Self::ModeName<RENDER_MODE_DEFAULT>>()},
-        {"RENDER_MODE_BOUNDING_BOX", 83, "string",
-         Reads<&Self::ModeName<RENDER_MODE_BOUNDING_BOX>>()},
-        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX", 84, "string",
-         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_BOUNDING_BOX>>()},
-        {"RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE", 85, "string",
-         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_BOUNDING_BOX_OUTLINE>>()},
-        {"RENDER_MODE_VERTICES", 86, "string", Reads<&Self::ModeName<RENDER_MODE_VERTICES>>()},
-        {"RENDER_MODE_SHADED_VERTICES", 87, "string",
-         Reads<&Self::ModeName<RENDER_MODE_SHADED_VERTICES>>()},
-        {"RENDER_MODE_WIREFRAME", 88, "string", Reads<&Self::ModeName<RENDER_MODE_WIREFRAME>>()},
-        {"RENDER_MODE_SHADED_WIREFRAME", 89, "string",
-         Reads<&Self::ModeName<RENDER_MODE_SHADED_WIREFRAME>>()},
-        {"RENDER_MODE_SOLID", 90, "string", Reads<&Self::ModeName<RENDER_MODE_SOLID>>()},
-        {"RENDER_MODE_TRANSPARENT", 91, "string",
-         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT>>()},
-        {"RENDER_MODE_SOLID_WIREFRAME", 92, "string",
-         Reads<&Self::ModeName<RENDER_MODE_SOLID_WIREFRAME>>()},
-        {"RENDER_MODE_TRANSPARENT_WIREFRAME", 93, "string",
-         Reads<&Self::ModeName<RENDER_MODE_TRANSPARENT_WIREFRAME>>()},
-        {"RENDER_MODE_ILLUSTRATION", 94, "string",
-         Reads<&Self::ModeName<RENDER_MODE_ILLUSTRATION>>()},
-        {"RENDER_MODE_SOLID_OUTLINE", 95, "string",
-         Reads<&Self::ModeName<RENDER_MODE_SOLID_OUTLINE>>()},
-        {"RENDER_MODE_SHADED_ILLUSTRATION", 96, "string",
-         Reads<&Self::ModeName<RENDER_MODE_SHADED_ILLUSTRATION>>()},
-        {"RENDER_MODE_HIDDEN_WIREFRAME", 97, "string",
-         Reads<&Self::ModeName<RENDER_MODE_HIDDEN_WIREFRAME>>()},
     };
-    static V4CWqClass type(mClassName, ROWS);
-    return type;
+    static const V4CWqClass rest(mClassName, ROWS);
+
+    // And a constant for each render mode.
+    const auto addModes = []<int... MODE>(std::integer_sequence<int, MODE...>)
+    {
+        constexpr int FIRST = 82; // all numbers from here on are theirs
+        static const std::string NAMES[] = {GetRenderModeConstant(MODE)...};
+        static const Member MODES[] = {
+            {NAMES[MODE].c_str(), FIRST + MODE, "string", Reads<&Self::ModeName<MODE>>()}...};
+        static V4CWqClass type(mClassName, MODES, &rest);
+        return &type;
+    };
+    return *addModes(std::make_integer_sequence<int, RENDER_MODE_COUNT>());
 }
 
 V4CWqScene::V4CWqScene(V4CTeruInstance* instance, TSCENE3D* scene)
