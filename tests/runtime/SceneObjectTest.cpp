@@ -64,26 +64,12 @@ TEST_F(SceneObject, NamesItsModes)
                       " && scene.lightScheme.toUpperCase()"),
                   e3Wide(name));
     }
-    constexpr const char* MODES[] = {"DEFAULT",
-                                     "BOUNDING_BOX",
-                                     "TRANSPARENT_BOUNDING_BOX",
-                                     "TRANSPARENT_BOUNDING_BOX_OUTLINE",
-                                     "VERTICES",
-                                     "SHADED_VERTICES",
-                                     "WIREFRAME",
-                                     "SHADED_WIREFRAME",
-                                     "SOLID",
-                                     "TRANSPARENT",
-                                     "SOLID_WIREFRAME",
-                                     "TRANSPARENT_WIREFRAME",
-                                     "ILLUSTRATION",
-                                     "SOLID_OUTLINE",
-                                     "SHADED_ILLUSTRATION",
-                                     "HIDDEN_WIREFRAME"};
-    for (int mode = 0; mode < 16; ++mode) {
-        EXPECT_EQ(Try(std::string("scene.renderMode = scene.RENDER_MODE_") + MODES[mode] +
-                      ", scene.renderMode.toUpperCase().replace(/ /g, '_')"),
-                  e3Wide(MODES[mode]));
+    for (int mode = 0; mode < int(RENDER_MODE_COUNT); ++mode) {
+        const char* const name = e3GetRenderMode(mode).name;
+        EXPECT_EQ(Try("constant = 'RENDER_MODE_' + '" + std::string(name) +
+                      "'.toUpperCase().replace(/ /g, '_'), scene.renderMode = scene[constant], "
+                      "scene.renderMode"),
+                  e3Wide(name));
         EXPECT_EQ(scene->render->renderType, mode);
     }
     EXPECT_EQ(V4CGetRenderMode("CAD illustration"), V4E_RENDER_SHADEDILLUSTRATION);

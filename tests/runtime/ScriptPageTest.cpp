@@ -141,9 +141,12 @@ TEST(ScriptPage, HasTheMembersOfEveryClass)
         for (var i = 0; i < kinds.length; i++)
             listen(kinds[i]);
 
+        var secondNames = {set3: 'set', ctrlKeyDown: 'controlKeyDown'};
         function compare(object, page) {
             for (var name in page) {
                 var member = object.reflect.find(name);
+                if (member && member.name != name && member.name != secondNames[name])
+                    console.println(name + ' has the number of ' + member.name);
                 if (member && /^[A-Z]/.test(member.dataType))
                     types[member.dataType] = true;
                 if (page[name] != 'text' && (!member || member.type != page[name]))

@@ -147,7 +147,8 @@ struct Access {
     unsigned flags = 0;
 };
 
-// Ids are small. Rows may share an id (aliases): the first one serves it.
+// Ids are small. A new member takes one that neither its class nor a base or derived class has:
+// rows that share an id are names of one member, and the first one serves it.
 struct Member {
     const char* name;
     int id;
