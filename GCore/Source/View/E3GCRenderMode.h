@@ -1,5 +1,6 @@
 // The render modes: what each shows, what scripts call it, and which settings belong to it. A new
-// one is a number here, a row in the .cpp, and what a mesh does for it in Mesh/E3GCMeshRender.cpp.
+// one is a number here, the same one for hosts in V4CRuntime.h, and a row in the .cpp. Unless it
+// shows faces, with or without edges or points over them, Mesh/E3GCMeshRender.cpp has to draw it.
 #pragma once
 
 #include "E3Types.h"
