@@ -1,6 +1,7 @@
 // Names, `this` and constants.
 #include "scripting/Names.h"
 
+#include "scripting/CompiledScript.h"
 #include "scripting/DataPool.h"
 #include "scripting/Operands.h"
 #include "scripting/Operations.h"
@@ -44,8 +45,9 @@ bool NameSite::search(jsRunner& runner) const
                    remember(runner, nullptr, OWNSLOT,
                             kind == NAME_ARGUMENT ? step->operation.variableCount + index : index);
         }
-        if (step->operation.hasDynamicNames || id == SYM_ARGUMENTS ||
-            runner.engine.getObjectPrototype()->own(id))
+        const auto& script = static_cast<const jsScript&>(*step->getScript());
+        if (step->operation.hasDynamicNames || script.function->hasDynamicNames ||
+            id == SYM_ARGUMENTS || runner.engine.getObjectPrototype()->own(id))
             return false;
         if (id == SYM_CALLEE || id == info.nameID)
             return !step->operation.losesName && remember(runner, nullptr, OWNNAME, 0);

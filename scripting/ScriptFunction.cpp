@@ -128,8 +128,9 @@ Value jsFunction::runTopLevel(Object& self)
         return Value();
     const ObjectRef held(record);
     if (jsFunction* const caller = record->getFunction()) {
-        // The code may add names to the record, so that nothing remembered of names is sure.
-        caller->operation.hasDynamicNames = true;
+        // The code may add names to the record, so that nothing remembered of names is sure. And
+        // when it runs again elsewhere, its functions find other names.
+        caller->operation.hasDynamicNames = operation.hasDynamicNames = true;
         engine->nextEpoch();
     }
     jsRunner runner(*engine, *this, self, *record);

@@ -15,6 +15,30 @@ protected:
         return QxCore::InterfacePtr<Script>::own(engine->compile(text, &name, firstLine));
     }
 
+    // Gives scripts the function "again", which runs this one where it is called.
+    class Again : public QxCore::LiveComponent
+    {
+    public:
+        Again(Engine& engine, Script& script) : engine(engine), script(script)
+        {
+            propertyManager = &manager;
+        }
+
+        int call(QxCore::LiveObject&, int, const QxCore::Array&, QxCore::Variant& result,
+                 QxCore::Error*) override
+        {
+            return !engine.eval(script, &result, 0, 0, nullptr);
+        }
+
+    private:
+        static constexpr QxCore::LivePropertyInfo ROWS[] = {
+            {"again", 1, QxCore::INFO_METHOD, "any"}, {}};
+
+        QxCore::LivePropertyManager manager{ROWS};
+        Engine& engine;
+        Script& script;
+    };
+
     std::string breakpoints(const Script& script)
     {
         QxCore::SimpleArray lines;
@@ -140,4 +164,14 @@ TEST_F(Compiler, TextsGrowInPlaceAtTheTopLevel)
 {
     EXPECT_EQ(run("var s = '', i; for (i = 0; i < 1000000; i++) s += 'abcd'; s.length"), "4000000");
     EXPECT_EQ(run("s = ''; for (i = 0; i < 400000; i++) s = s + 'ab' + 1.5; s.length"), "2000000");
+}
+
+TEST_F(Compiler, AScriptFindsTheNamesOfEachPlaceThatItRunsIn)
+{
+    const auto script = compile("(function () { return x })");
+    const auto again = QxCore::InterfacePtr<Again>::own(new Again(*engine, *script));
+    static_cast<LiveObjectAPI*>(engine->getAPI(API_LIVE))->getGlobalObject()->addComponent(*again);
+    EXPECT_EQ(run("var x = 'out', f = again(); function g() { var x = 'in'; return again() }"
+                  "var h = g(); h() + f() + h() + f()"),
+              "inoutinout");
 }
