@@ -18,7 +18,8 @@ void Object::addWatch(int id, Object& handler)
     auto& watches = edit().watches;
     auto made = std::make_unique<ObjectRef>(&handler);
     const std::unique_ptr<ObjectRef> old(watches.find(id));
-    watches.set(id, made.release());
+    watches.set(id, made.get());
+    made.release();
     special |= WATCHED;
     Property* const property = propHasProperty(id, false);
     if (property && !(property->flags & PROP_METHOD))

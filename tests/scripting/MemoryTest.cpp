@@ -30,6 +30,12 @@ constexpr char EVERYTHING[] = R"(
     make.apply(null, [count & 7]);
     var sparse = []; sparse[5000] = 1; sparse.length = 3; delete sparse[0];
     Base.prototype.toString = function () { return 'base' }; '' + new Base(1);
+    var sum = {};
+    for (i = 0; i < 14; i++) {
+        sum['+'] = function (x) { return x }; count += sum + 1; delete sum['+'];
+        sum.watch('p' + i, function (name, old, now) { return now }); sum['p' + i] = i;
+        ({}).watch('x', make);
+    }
     count
 )";
 
