@@ -151,7 +151,7 @@ void RealEngine::perform(int operation, Object& target, Object& self, const Arra
     if (!result.getObject() || !(runFlags & (RUN_TEXTRESULT | RUN_PLAINRESULT)))
         return;
     const ObjectRef object(result.getObject());
-    const Meanwhile self(defaultThis, object.get());
+    const Meanwhile asThis(defaultThis, object.get());
     object->getDefaultValue(result, runFlags & RUN_TEXTRESULT);
     if (result.getObject())
         setError(ERR_VALUEEXPECTED);
