@@ -50,6 +50,20 @@ protected:
         return e3Take(static_cast<TOBJ3D*>(skin->EvaluateMesh(e3_CLONE_SELF, nullptr)));
     }
 
+    // With its normals, after the bone has turned by 90 degrees.
+    e3_PTR<TOBJ3D> TurnedMesh(e3_NODE* bone)
+    {
+        skin->Fix();
+        MATRIX3D turn;
+        turn.SetRotateX(M_PI / 2);
+        bone->SetMatrix(&turn, false);
+        const e3_PTR<TOBJ3D> mesh = Mesh(skin);
+        mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES |
+                                      e3_CACHE_VERTEXNORMALS,
+                                  nullptr, nullptr, nullptr);
+        return mesh;
+    }
+
     using ROW = std::vector<std::pair<e3_NODE*, float>>;
     static ROW Row(e3_SKIN* skin, uint32_t vertex)
     {
@@ -311,14 +325,23 @@ TEST_F(Skin, LightsABentLimbAsItIsNow)
     e3_NODE* const bone = AddBone();
     for (uint32_t i = 0; i < 3; ++i)
         skin->AddVertexWeight(i, bone, 1);
-    skin->Fix();
-    MATRIX3D turn;
-    turn.SetRotateX(M_PI / 2);
-    bone->SetMatrix(&turn, false);
-    const e3_PTR<TOBJ3D> mesh = Mesh(skin);
-    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
-                              nullptr, nullptr, nullptr);
+    const e3_PTR<TOBJ3D> mesh = TurnedMesh(bone);
     EXPECT_NEAR(mesh->vnormals[0].y, -1, 1e-5);
+}
+
+TEST_F(Skin, TurnsTheNormalsOfPointsWithoutFaces)
+{
+    const e3_PTR<TOBJ3D> cloud(new TOBJ3D(scene));
+    cloud->CreatePoints(2, true);
+    cloud->CreateNPoints(2, false);
+    std::fill_n(cloud->normalpoints, 2, POINT3D(0, 0, 1));
+    skin->SetSource(0, cloud);
+    e3_NODE *const still = AddBone(), *const turning = AddBone();
+    skin->AddVertexWeight(0, still, 1);
+    skin->AddVertexWeight(1, turning, 1);
+    const e3_PTR<TOBJ3D> mesh = TurnedMesh(turning);
+    EXPECT_NEAR(mesh->vnormals[0].z, 1, 1e-5);
+    EXPECT_NEAR(mesh->vnormals[1].y, -1, 1e-5);
 }
 
 // A slanted normal is the file's way to make flat faces look round.
@@ -334,13 +357,7 @@ TEST_F(Skin, TurnsStoredNormalsWithTheirPoints)
     e3_NODE *const still = AddBone(), *const turning = AddBone();
     for (uint32_t i = 0; i < 3; ++i)
         skin->AddVertexWeight(i, i == 0 ? turning : still, 1);
-    skin->Fix();
-    MATRIX3D turn;
-    turn.SetRotateX(M_PI / 2);
-    turning->SetMatrix(&turn, false);
-    const e3_PTR<TOBJ3D> mesh = Mesh(skin);
-    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
-                              nullptr, nullptr, nullptr);
+    const e3_PTR<TOBJ3D> mesh = TurnedMesh(turning);
     for (uint32_t i = 0; i < 3; ++i) {
         const POINT3D normal = *mesh->rverts[mesh->tris[0].rv[i]].normal;
         const POINT3D expected = i == 0 ? POINT3D(0, -0.8f, 0.6f) : i == 1 ? slanted : up;

@@ -83,6 +83,12 @@ bool e3_SKIN::SplitNormals()
 {
     TOBJ3D& mesh = *evaluatedMesh;
     normals.clear();
+    if (mesh.HasLitPoints()) {
+        for (uint32_t i = 0; i < mesh.pointcount; ++i)
+            normals.push_back({i, mesh.normalpoints[i]});
+        mesh.meshopts |= e3_MESHOPT_TURNSNORMALS;
+        return true;
+    }
     if (!mesh.normalpoints || !mesh.normalfaces)
         return true;
     if (!mesh.UnShareItem(e3_ITEM_NORMALFACES, TOBJ3D::COPY))
