@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <strings.h>
 #include <sys/resource.h>
@@ -37,15 +36,16 @@ fs::path Follow(fs::path folder, const fs::path& way)
     return fs::is_regular_file(folder, ignored) ? folder : fs::path();
 }
 
-// Some damaged files keep Assimp busy for ever. Each file that it opens gives it more time, of the
-// processor, and for small ones that is soon over.
+// Some damaged files keep Assimp busy for ever. Its time of the processor grows with all that it
+// opens, and for small files it is soon over.
 void GiveTime(size_t bytes)
 {
     constexpr rlim_t SECONDS = 5, SECONDSPERMEGABYTE = 20;
+    static size_t opened = 0;
+    opened += bytes;
     rlimit time = {};
     getrlimit(RLIMIT_CPU, &time);
-    time.rlim_cur = std::min(
-        clock() / CLOCKS_PER_SEC + SECONDS + (SECONDSPERMEGABYTE * bytes >> 20), time.rlim_max);
+    time.rlim_cur = std::min(SECONDS + (SECONDSPERMEGABYTE * opened >> 20), time.rlim_max);
     setrlimit(RLIMIT_CPU, &time);
 }
 
