@@ -376,7 +376,7 @@ E3RESULT Add(TSCENE3D* scene, e3_STREAM* stream, FILETYPE* type, uint32_t loadFl
         scene->constantAmbient = ambient;
         scene->constantLight = light;
     }
-    const float scale = unit > 0 ? scene->unitScale / unit : 1;
+    const float scale = unit > 0 && scene->unitScale > 0 ? scene->unitScale / unit : 1;
     if (unit > 0)
         scene->unitScale = unit;
     if (result <= 0)
