@@ -383,15 +383,7 @@ int File::copyTo(const FileSpec& target) const
     const File copy(target);
     if (FileOSSpecific::isSameFile(source.spec, copy.data->spec))
         return 0; // opening it would empty it
-    FileReplacement to(copy.data->spec);
-    if (const int code = to.open())
-        return code;
-    std::vector<char> block(BUFFER);
-    while (const size_t got = fread(block.data(), 1, block.size(), from.get())) {
-        if (fwrite(block.data(), 1, got, to.stream) != got)
-            return ERR_IO;
-    }
-    return ferror(from.get()) ? static_cast<int>(ERR_IO) : to.finish();
+    return FileOSSpecific::replace(copy.data->spec, from.get());
 }
 
 int File::execute()

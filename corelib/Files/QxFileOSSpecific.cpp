@@ -5,6 +5,7 @@
 #include "Base/QxLocalContext.h"
 #include "Files/QxFile.h"
 #include "Text/QxEncoder.h"
+#include "common/FileReplacement.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -19,7 +20,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
-#include <utility>
+#include <vector>
 
 namespace QxCore
 {
@@ -249,6 +250,23 @@ int FileOSSpecific::setSize(const FileSpecData& spec, int size)
     return codeOf(path && !truncate(path.get(), size));
 }
 
+int FileOSSpecific::replace(const FileSpecData& target, FILE* content)
+{
+    const NativePath path(target.path);
+    if (!path)
+        return ERR_NOFILE;
+    FileReplacement file(path.get());
+    FILE* const copy = file.GetPath().empty() ? nullptr : fopen(file.GetPath().c_str(), "wb");
+    if (!copy)
+        return errno == ENOENT || errno == EISDIR ? ERR_NOFILE : ERR_IO;
+    std::vector<char> block(0x10000);
+    bool isWhole = true;
+    while (const size_t got = isWhole ? fread(block.data(), 1, block.size(), content) : 0)
+        isWhole = fwrite(block.data(), 1, got, copy) == got;
+    isWhole = !fclose(copy) && isWhole && !ferror(content);
+    return isWhole && file.Commit() ? 0 : ERR_IO;
+}
+
 int FileOSSpecific::getFirstFile(FolderData& folder, String& name)
 {
     const NativePath path(folder.folder->getPath());
@@ -433,51 +451,6 @@ bool FileOSSpecific::chooseFile(const String&, int, const String*, FileFilter*, 
 }
 
 bool FileOSSpecific::chooseFolder(const String&, FileSpecData&) { return false; }
-
-FileReplacement::~FileReplacement()
-{
-    if (stream)
-        fclose(stream);
-    if (!beside.empty())
-        unlink(beside.c_str());
-}
-
-int FileReplacement::open()
-{
-    const int kind = FileOSSpecific::getAttributes(target, nullptr, nullptr);
-    const NativePath path(target.path);
-    if (!path || kind & (FILE_FOLDER | FILE_LINK))
-        return ERR_NOFILE;
-    place = path.get();
-    struct stat status;
-    const bool exists = !stat(place.c_str(), &status);
-    if (exists && S_ISREG(status.st_mode) && status.st_nlink == 1 && status.st_uid == geteuid() &&
-        !access(place.c_str(), W_OK)) {
-        beside = place.substr(0, place.rfind('/') + 1) + ".new-XXXXXX";
-        const int file = mkstemp(beside.data());
-        if (file < 0) {
-            beside.clear();
-        } else {
-            fchmod(file, status.st_mode & 07777);
-            stream = fdopen(file, "wb");
-        }
-    }
-    if (!exists)
-        beside = place;
-    if (!stream)
-        stream = fopen(place.c_str(), "wb");
-    return stream ? 0 : errno == ENOENT ? ERR_NOFILE : ERR_IO;
-}
-
-int FileReplacement::finish()
-{
-    if (fclose(std::exchange(stream, nullptr)))
-        return ERR_IO;
-    if (!beside.empty() && ::rename(beside.c_str(), place.c_str()))
-        return ERR_IO;
-    beside.clear();
-    return 0;
-}
 
 } // namespace QxCore
 

@@ -54,6 +54,8 @@ public:
 
     static int open(FileData& file, const char* mode);
     static int setSize(const FileSpecData& spec, int size);
+    // Gives a file all that the stream still has. Until then the file stays as it was.
+    static int replace(const FileSpecData& target, FILE* content);
     static int getFirstFile(FolderData& folder, String& name);
     static int getNextFile(FolderData& folder, String& name);
 
@@ -75,28 +77,6 @@ public:
     static bool chooseFile(const String& prompt, int mode, const String* filterText,
                            FileFilter* filter, FileSpecData& out);
     static bool chooseFolder(const String& prompt, FileSpecData& out);
-};
-
-// New content for a file, which stays as it was until all of it is written. What can't be exchanged
-// without becoming another file is written in place: a device, a file of several names or of
-// somebody else, and one in a folder that takes no others.
-class FileReplacement
-{
-public:
-    explicit FileReplacement(const FileSpecData& target) : target(target) {}
-    FileReplacement(const FileReplacement&) = delete;
-    FileReplacement& operator=(const FileReplacement&) = delete;
-    ~FileReplacement(); // unfinished content is thrown away
-
-    int open();
-    int finish();
-
-    FILE* stream = nullptr;
-
-private:
-    const FileSpecData& target;
-    std::string place;  // of the target
-    std::string beside; // the unfinished file; empty when the target is written in place
 };
 
 } // namespace QxCore

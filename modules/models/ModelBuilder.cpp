@@ -42,7 +42,7 @@ POINT3D GetPivot(e3_NODE& node)
 } // namespace
 
 ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream,
-                           std::list<e3_REPLACEMENT>* pictureFiles, bool moves, e3_CONTEXT* context)
+                           std::list<FileReplacement>* pictureFiles, bool moves, e3_CONTEXT* context)
     : scene(scene), embedsPictures(!pictureFiles), moves(moves), context(context)
 {
     model.unit = scene.unitScale;
@@ -395,7 +395,7 @@ std::vector<char> ModelBuilder::Encode(TPicture* picture)
     return bytes;
 }
 
-void ModelBuilder::SavePictures(e3_STREAM* stream, std::list<e3_REPLACEMENT>* files)
+void ModelBuilder::SavePictures(e3_STREAM* stream, std::list<FileReplacement>* files)
 {
     const e3_PTR<e3_COLLECTION> list(scene.GetPicturesList(nullptr, 0));
     const e3_PTR<e3_CONTEXT> own(context ? nullptr : api->CreateContext(0, 0));

@@ -5,6 +5,7 @@
 #include "Animation/E3GCSkin.h"
 #include "GCore.h"
 #include "Model.h"
+#include "common/FileReplacement.h"
 
 #include <list>
 #include <map>
@@ -17,7 +18,7 @@ public:
     // Pictures become files beside that of the stream, which wait in the list to be committed.
     // Without a list they are embedded, without a stream they stay out. A model that doesn't move
     // leaves as it stands now. The context may be null.
-    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, std::list<e3_REPLACEMENT>* pictureFiles,
+    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, std::list<FileReplacement>* pictureFiles,
                  bool moves, e3_CONTEXT* context);
 
     MODEL& GetModel() { return model; }
@@ -49,7 +50,7 @@ private:
     uint32_t GetMaterial(e3_MATERIAL* material);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
-    void SavePictures(e3_STREAM* stream, std::list<e3_REPLACEMENT>* files);
+    void SavePictures(e3_STREAM* stream, std::list<FileReplacement>* files);
 
     template<class Kept> const Kept& Keep(Kept&& value)
     {

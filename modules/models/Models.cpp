@@ -146,7 +146,7 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         return false;
     };
     CONVERTER converter;
-    std::list<e3_REPLACEMENT> pictures;
+    std::list<FileReplacement> pictures;
     {
         const std::wstring_view type = format.extensions;
         const bool embedsPictures = type == L"glb", moves = type == L"glb" || type == L"dae";
@@ -174,7 +174,7 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     if (!WriteAll(stream, files.files[0].bytes))
         return fail("the disk is full");
     return (std::ranges::all_of(parts, [](auto& part) { return part->Commit(); }) &&
-            std::ranges::all_of(pictures, &e3_REPLACEMENT::Commit)) ||
+            std::ranges::all_of(pictures, &FileReplacement::Commit)) ||
            fail("a part of it has no place");
 }
 

@@ -4,6 +4,7 @@
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCPlatform.h"
+#include "common/FileReplacement.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -92,7 +93,7 @@ E3_FILESTREAM::E3_FILESTREAM(const wchar_t* fileName, int mode) : mode(mode)
     const int flags = way == E3_STREAM_WRITE ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY;
     std::string path = e3Narrow(name.GetBuffer());
     if (mode & E3_STREAM_REPLACE && !path.empty()) {
-        replacement = std::make_unique<e3_REPLACEMENT>(path);
+        replacement = std::make_unique<FileReplacement>(path);
         path = replacement->GetPath();
     }
     if (way && way <= (E3_STREAM_READ | E3_STREAM_WRITE) && !path.empty())
@@ -123,10 +124,9 @@ bool E3_FILESTREAM::IsTypeOf(const char* className)
 
 bool E3_FILESTREAM::_OPENFILE() { return true; }
 
-// What the disk only promises to write may be missing after a power failure, with the older file.
 bool E3_FILESTREAM::Commit()
 {
-    return replacement && file >= 0 && FlushWindow() && !fsync(file) && replacement->Commit();
+    return replacement && file >= 0 && FlushWindow() && replacement->Commit();
 }
 
 void E3_FILESTREAM::_CLOSEFILE()

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-class e3_REPLACEMENT;
+class FileReplacement;
 
 class E3_MEMSTREAM : public e3_STREAM
 {
@@ -83,7 +83,7 @@ private:
     int file = -1;
     const int mode;
     e3_STRING name;
-    std::unique_ptr<e3_REPLACEMENT> replacement; // what is written in place of the named file
+    std::unique_ptr<FileReplacement> replacement; // what is written in place of the named file
     int position = 0;
     int windowStart = 0;
     std::vector<unsigned char> window;

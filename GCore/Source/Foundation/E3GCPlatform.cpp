@@ -3,6 +3,7 @@
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCStream.h"
 #include "Foundation/E3GCString.h"
+#include "common/FileReplacement.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -273,47 +274,6 @@ bool GetFolder(const wchar_t* name, wchar_t* out)
     return Fits(WithSlash(folder) + file, out);
 }
 
-// The name has its own length, so that it fits wherever the target's does.
-e3_REPLACEMENT::e3_REPLACEMENT(const std::string& file) : target(file)
-{
-    std::error_code error;
-    if (const auto before = files::status(target, error); files::exists(before)) {
-        if (!files::is_regular_file(before) || access(target.c_str(), W_OK))
-            return;
-        target = files::canonical(target, error);
-    }
-    const std::string folder = files::path(target).remove_filename();
-    const std::string start = folder + ".new-" + std::to_string(getpid()) + '-';
-    int place = -1;
-    for (int i = 0; place < 0 && (!i || errno == EEXIST); ++i) {
-        path = start + std::to_string(i);
-        place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    }
-    if (place < 0)
-        path.clear();
-    else
-        close(place);
-}
-
-e3_REPLACEMENT::~e3_REPLACEMENT()
-{
-    if (!path.empty())
-        unlink(path.c_str());
-}
-
-bool e3_REPLACEMENT::Commit()
-{
-    std::error_code error;
-    if (path.empty())
-        return false;
-    if (const auto before = files::status(target, error); files::exists(before))
-        files::permissions(path, before.permissions(), error);
-    if (rename(path.c_str(), target.c_str()))
-        return false;
-    path.clear();
-    return true;
-}
-
 bool e3CopyFile(const wchar_t* source, const wchar_t* target)
 {
     if (!source || !target)
@@ -322,7 +282,7 @@ bool e3CopyFile(const wchar_t* source, const wchar_t* target)
     std::error_code error;
     if (files::equivalent(from, to, error))
         return true;
-    e3_REPLACEMENT copy(to);
+    FileReplacement copy(to);
     return !copy.GetPath().empty() &&
            files::copy_file(from, copy.GetPath(), files::copy_options::overwrite_existing, error) &&
            copy.Commit();

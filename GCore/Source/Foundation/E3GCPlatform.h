@@ -67,24 +67,6 @@ bool GetFolder(const wchar_t* name, wchar_t* out);
 
 // --- Files
 
-// A new version of a file. It is written beside the old one, which stays as it is until Commit has
-// put the new one in its place. Other things than files, and files that can't be written, have no
-// new version.
-class e3_REPLACEMENT
-{
-public:
-    explicit e3_REPLACEMENT(const std::string& file);
-    e3_REPLACEMENT(const e3_REPLACEMENT&) = delete;
-    ~e3_REPLACEMENT(); // removes what isn't in place
-
-    const std::string& GetPath() const { return path; } // an empty file to be written; or empty
-    bool Commit();
-
-private:
-    std::string target; // where links lead
-    std::string path;
-};
-
 bool e3CopyFile(const wchar_t* source, const wchar_t* target); // true when every byte arrived
 bool e3IsFileExist(const wchar_t* name);                       // and can be read
 bool e3IsFolderExist(const wchar_t* name);                     // not known here: true

@@ -11,7 +11,7 @@
 class e3_MEM;
 class e3_NODE;
 class e3_PICTURE;
-class e3_REPLACEMENT;
+class FileReplacement;
 class e3_SCENE;
 class e3_VIEWPORT;
 class TPicture;
@@ -140,7 +140,7 @@ struct e3_SAVE_PICTURES {
     const wchar_t* altExtension = nullptr; // in place of the format's own
 
     // Where it is given, the written files wait here. Older ones stay until each is committed.
-    std::list<e3_REPLACEMENT>* waiting = nullptr;
+    std::list<FileReplacement>* waiting = nullptr;
 };
 
 int GetPowSize(int n, int max); // the smallest power of two that is not below n, at most max

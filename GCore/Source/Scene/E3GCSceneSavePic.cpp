@@ -13,6 +13,7 @@
 #include "Images/E3GCPicture.h"
 #include "Scene/E3GCExport.h"
 #include "Scene/E3GCScene.h"
+#include "common/FileReplacement.h"
 
 #include <algorithm>
 #include <bit>
@@ -338,7 +339,7 @@ void PICTURESAVER::Write(const e3_SAVED_PICTURE& record)
         WriteTo(record.path.wide, record);
         return;
     }
-    const e3_REPLACEMENT& file = request.waiting->emplace_back(e3Narrow(record.path.wide));
+    const FileReplacement& file = request.waiting->emplace_back(e3Narrow(record.path.wide));
     if (!WriteTo(e3Wide(file.GetPath().c_str()).c_str(), record))
         request.waiting->pop_back();
 }
