@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
+#include <charconv>
 #include <cstring>
 #include <filesystem>
 #include <strings.h>
@@ -34,6 +35,24 @@ fs::path Follow(fs::path folder, const fs::path& way)
             return {};
     }
     return fs::is_regular_file(folder, ignored) ? folder : fs::path();
+}
+
+// glTF's names are parts of web addresses: "my%20wood.png".
+std::string Decode(const std::string& name)
+{
+    std::string text;
+    for (size_t i = 0; i < name.size(); ++i) {
+        uint8_t letter = 0;
+        const char* const digits = name.data() + i + 1;
+        if (name[i] == '%' && i + 2 < name.size() &&
+            std::from_chars(digits, digits + 2, letter, 16).ptr == digits + 2) {
+            text += char(letter);
+            i += 2;
+        } else {
+            text += name[i];
+        }
+    }
+    return text;
 }
 
 // Some damaged files keep Assimp busy for ever. Its time of the processor grows with all that it
@@ -86,7 +105,8 @@ std::string ModelFiles::Find(std::string name) const
             return found;
         start = name.find('/', start) + 1;
     } while (start);
-    return {};
+    const std::string decoded = Decode(name);
+    return decoded != name ? Find(decoded) : "";
 }
 
 bool ModelFiles::Mentions(std::string_view text) const
