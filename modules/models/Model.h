@@ -15,6 +15,7 @@
 #include <vector>
 
 constexpr uint32_t MODEL_NONE = 0xFFFFFFFF;
+constexpr uint32_t MODEL_LEVELS = 900; // of nodes at most; a scene file holds 1000
 
 // A picture of the model: its encoded bytes, or a file.
 struct MODELPICTURE {

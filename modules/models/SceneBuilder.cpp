@@ -7,6 +7,7 @@
 #include "ModelCheck.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <set>
 #include <string>
@@ -468,10 +469,14 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     const MODELPICTURE& picture = model.pictures[from.picture];
     MATERIALMAP& map = material->maps[from.map];
     map.flags |= from.flags;
-    map.uScale = from.matrix[0][0];
-    map.vScale = from.matrix[1][1];
-    map.uOffset = from.matrix[2][0] / map.uScale;
-    map.vOffset = from.matrix[2][1] / map.vScale;
+    const auto& [u, v, place] = from.matrix; // the map moves, turns and scales, in this order
+    map.angle = v[0] ? std::atan2(-v[0], u[0]) : 0;
+    const float sine = std::sin(map.angle), cosine = std::cos(map.angle);
+    map.uScale = u[0] * cosine - v[0] * sine;
+    map.vScale = u[1] * sine + v[1] * cosine;
+    const float across = place[0] / map.uScale, up = place[1] / map.vScale;
+    map.uOffset = across * cosine + up * sine;
+    map.vOffset = up * cosine - across * sine;
     if (!picture.bytes.empty()) {
         material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE),
                            reinterpret_cast<e3_WORD>(GetEmbedded(from.picture, material)),

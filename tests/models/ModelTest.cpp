@@ -60,6 +60,9 @@ INSTANTIATE_TEST_SUITE_P(
                     MODELCASE{"Collada/human.zae", 14444, 14398, 0, 2, 1},
                     MODELCASE{"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", 8, 12, 0, 1, 1},
                     MODELCASE{"glTF2/BoxTextured-glTF/BoxTextured.gltf", 8, 12, 0, 1, 1},
+                    MODELCASE{"glTF2/draco/2CylinderEngine.gltf", 57384, 110326, 0, 34, 0},
+                    MODELCASE{"glTF2/issue_3269/texcoord_crash.gltf", 20, 10, 0, 5, 1},
+                    MODELCASE{"glTF/CesiumMilkTruck/CesiumMilkTruck.gltf", 1840, 3624, 0, 4, 1},
                     MODELCASE{"FBX/embedded_ascii/box.FBX", 8, 6, 0, 1, 1},
                     MODELCASE{"LWO/LWO2/boxuv.lwo", 8, 6, 0, 1, 1},
                     MODELCASE{"PLY/points.ply", 4, 0, 0, 0, 0},
@@ -549,8 +552,7 @@ TEST_F(BadModel, IsRefusedWithTheReason)
     EXPECT_TRUE(IsUntouched());
     ASSERT_EQ(context.messages.size(), 1u);
     EXPECT_EQ(context.messages[0],
-              L"error:BoxTextured.gltf can't be loaded: GLTF: could not open referenced file "
-              L"\"BoxTextured0.bin\"");
+              L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing");
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

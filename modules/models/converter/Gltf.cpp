@@ -391,8 +391,9 @@ void GLTF::AddCamera(const MODELCAMERA& from)
 
 void GLTF::AddLight(const MODELLIGHT& from)
 {
-    const float outer = std::clamp(from.outerCone, 0.01f, std::numbers::pi_v<float> / 2);
-    const float inner = std::clamp(from.innerCone, 0.f, outer * 0.99f);
+    // There the cones are measured from the middle.
+    const float outer = std::clamp(from.outerCone / 2, 0.01f, std::numbers::pi_v<float> / 2);
+    const float inner = std::clamp(from.innerCone / 2, 0.f, outer * 0.99f);
     const bool isSpot = from.type == LIGHT_SPOT;
     const std::string cone =
         Object({{"innerConeAngle", Number(inner)}, {"outerConeAngle", Number(outer)}});

@@ -1,10 +1,8 @@
 #include "Files.h"
 #include "Import.h"
-#include "LinearColor.h"
 #include "MaterialKeys.h"
 
 #include <algorithm>
-#include <assimp/GltfMaterial.h>
 #include <map>
 #include <optional>
 #include <string>
@@ -75,14 +73,6 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     return map;
 }
 
-// What glTF says of a material's alpha; of other formats nothing.
-std::string GetAlphaMode(const aiMaterial& material)
-{
-    aiString mode;
-    material.Get(AI_MATKEY_GLTF_ALPHAMODE, mode);
-    return mode.C_Str();
-}
-
 constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
 
 // Whether Assimp made it for faces that have none. The file knows nothing of its name then.
@@ -141,29 +131,16 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
     std::vector<MODELVALUE> values;
     for (const MATERIALKEY& key : COLORKEYS) {
         aiColor3D color;
-        if (material.Get(key.name, key.type, key.index, color) != aiReturn_SUCCESS)
-            continue;
-        const POINT3D value{color.r, color.g, color.b};
-        values.push_back({key.parameter, IsGltf(type) ? ToScreen(value) : value});
-    }
-    int mode = aiShadingMode_Phong;
-    material.Get(AI_MATKEY_SHADING_MODEL, mode);
-    if (IsGltf(type) && mode == aiShadingMode_Unlit) { // it shines in its own colour
-        const auto own = std::ranges::find(values, int(e3_PARAM_DIFFUSE), &MODELVALUE::parameter);
-        const POINT3D color = own == values.end() ? POINT3D(1, 1, 1) : own->value;
-        values.push_back({e3_PARAM_EMISSIVE, color});
-        values.push_back({e3_PARAM_DIFFUSE, {}});
+        if (material.Get(key.name, key.type, key.index, color) == aiReturn_SUCCESS)
+            values.push_back({key.parameter, {color.r, color.g, color.b}});
     }
     for (const MATERIALKEY& key : NUMBERKEYS) {
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
-        if (key.parameter == e3_PARAM_MATERIALOPACITY) {
-            // Many Collada files mean the opposite of what they say.
-            const bool isSwapped = IsCollada(type) && number == 0;
-            if (isSwapped || GetAlphaMode(material) == "OPAQUE")
-                number = 1;
-        }
+        // Many Collada files mean the opposite of what they say.
+        if (key.parameter == e3_PARAM_MATERIALOPACITY && IsCollada(type) && number == 0)
+            number = 1;
         if (key.parameter == e3_PARAM_PHONG)
             number = GetExponent(material, type);
         values.push_back({key.parameter, {number, 0, 0}});
@@ -176,8 +153,6 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
 // Whether the alpha channel of the diffuse picture cuts holes into the surface.
 bool HasTextureAlpha(const aiMaterial& material)
 {
-    if (const std::string mode = GetAlphaMode(material); !mode.empty())
-        return mode != "OPAQUE";
     const auto opacity = GetTexture(material, aiTextureType_OPACITY);
     return opacity && opacity == GetTexture(material, aiTextureType_DIFFUSE);
 }
@@ -200,7 +175,6 @@ void IMPORTER::ImportMaterials(MODEL& model) const
         result.values = Keep(IsMadeUp(*material, files, type) ? GetPlainValues(hasColors(material))
                                                               : ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
-        result.isOpaque = GetAlphaMode(*material) == "OPAQUE";
 
         std::vector<MODELMAP> maps;
         for (const auto& [kind, map] : TEXTUREKEYS) {
@@ -211,8 +185,6 @@ void IMPORTER::ImportMaterials(MODEL& model) const
                 continue;
             maps.push_back(ImportMap(*material, kind));
             maps.back().map = map;
-            if (IsGltf(type) && map == MAP_DIFFUSE)
-                maps.back().flags |= MAPFLAG_MODULATE;
             maps.back().picture = pictures.Add(*texture);
         }
         result.maps = Keep(std::move(maps));

@@ -2,7 +2,6 @@
 // meshes become one, and equal points, normals and texture points become one each.
 #include "Foundation/E3GCWorkers.h"
 #include "Import.h"
-#include "LinearColor.h"
 #include "Matrix.h"
 #include "Welding.h"
 
@@ -149,12 +148,11 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     if (hasNormals && result.shapes.empty()) // or they would stay while the shape changes
         addChannel(result.normals,
                    [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
-    const auto getColor = [isGltf = IsGltf(type)](const aiMesh& mesh, uint32_t i) {
+    const auto getColor = [](const aiMesh& mesh, uint32_t i) {
         if (!mesh.HasVertexColors(0))
             return MODELCOLOR{{1, 1, 1}, 1};
         const aiColor4D& c = mesh.mColors[0][i];
-        const POINT3D color{c.r, c.g, c.b};
-        return MODELCOLOR{isGltf ? ToScreen(color) : color, c.a};
+        return MODELCOLOR{{c.r, c.g, c.b}, c.a};
     };
     if (hasColors)
         addChannel(result.colors, getColor);

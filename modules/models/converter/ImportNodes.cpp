@@ -14,13 +14,8 @@
 namespace
 {
 
-constexpr uint32_t MOSTLEVELS = 900; // a scene file holds 1000
-
 std::string_view Text(const aiString& text) { return {text.data, text.length}; }
 POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
-
-// (x, y, z) becomes (x, -z, y).
-const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
 float GetUnit(const aiScene& scene, std::string_view type)
 {
@@ -151,7 +146,7 @@ bool IMPORTER::ImportNodes(MODEL& model) const
     while (!steps.empty()) {
         const auto [from, parent, level] = steps.back();
         steps.pop_back();
-        if (level > MOSTLEVELS)
+        if (level > MODEL_LEVELS)
             return false;
         const auto number = uint32_t(model.nodes.size());
         MODELNODE node;

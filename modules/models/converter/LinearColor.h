@@ -1,12 +1,9 @@
-// glTF counts light, all others count what a screen gets.
+// glTF 2 counts light, all others count what a screen gets.
 #pragma once
 
 #include "Math/E3GCPoint.h"
 
 #include <cmath>
-#include <string_view>
-
-inline bool IsGltf(std::string_view type) { return type == "glb" || type == "gltf"; }
 
 inline float ToScreen(float light)
 {

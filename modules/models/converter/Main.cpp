@@ -1,5 +1,5 @@
-// Reads or writes one model with Assimp for the module that has started this program. Damaged files
-// crash or hang the library, and then only this program ends.
+// Reads or writes one model for the module that has started this program. Damaged files crash or
+// hang Assimp, which knows most formats, and then only this program ends.
 //
 //     model_converter read NAME FOLDER MEGABYTES
 //     model_converter write NAME "" MEGABYTES
@@ -10,6 +10,7 @@
 #include "../Protocol.h"
 #include "Export.h"
 #include "Files.h"
+#include "GltfReader.h"
 #include "Import.h"
 #include "ModelFile.h"
 #include "Obj.h"
@@ -195,6 +196,9 @@ MODEL Read(const std::string& name, const std::string& folder)
 {
     const std::string_view type = TypeOf(name);
     const std::span<const char> file = MapText();
+    if (type == "glb" || type == "gltf")
+        if (MODEL model; ReadGltf(model, file, ModelFiles(name, file, folder)))
+            return model;
     if (type == "obj")
         if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
             return std::move(*model);
@@ -226,9 +230,9 @@ template<class Answer, class Work> [[noreturn]] void Run(const Work& work)
         answer = work();
     } catch (const std::exception& exception) {
         answer = {};
-        answer.error = dynamic_cast<const std::bad_alloc*>(&exception)
-                           ? "it needs too much memory"
-                           : Keep(std::string(exception.what()));
+        answer.error = Keep(std::string(dynamic_cast<const std::bad_alloc*>(&exception)
+                                            ? "it needs too much memory"
+                                            : exception.what()));
     }
     ModelWriter writer(CONVERTER_OUTPUT);
     answer.Pass(writer);

@@ -5,6 +5,9 @@
 
 #include <assimp/types.h>
 
+// (x, y, z) becomes (x, -z, y).
+inline const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
+
 inline MATRIX3D ToRows(const aiMatrix4x4& from)
 {
     MATRIX3D matrix;

@@ -1,0 +1,122 @@
+// A glTF 2 file: its text as a tree of values, and the numbers in its buffers. What a file leaves
+// out has the value that the format gives it; what can't be right throws the reason, for people.
+#pragma once
+
+#include "Foundation/E3GCMemory.h"
+
+#include <array>
+#include <map>
+#include <optional>
+#include <simdjson.h>
+#include <span>
+#include <string_view>
+#include <vector>
+
+class ModelFiles;
+
+// A value that the file may have, and its name there.
+class GLTFVALUE
+{
+public:
+    GLTFVALUE() = default;
+    GLTFVALUE(std::string_view name, simdjson::simdjson_result<simdjson::dom::element> found);
+
+    explicit operator bool() const { return element.has_value(); }
+    std::string_view GetName() const { return name; }
+
+    GLTFVALUE operator[](std::string_view member) const;
+    bool HasMembers() const;                 // as an object, not as a list
+    std::vector<GLTFVALUE> GetItems() const; // of either
+
+    bool GetFlag() const;
+    double GetNumber(double otherwise) const;
+    uint64_t GetSize(uint64_t otherwise = 0) const;
+    uint32_t GetIndex() const; // MODEL_NONE when there is none
+    std::string_view GetText(std::string_view otherwise = {}) const;
+
+    template<size_t Size> std::array<float, Size> GetNumbers(std::array<float, Size> numbers) const
+    {
+        const std::vector<GLTFVALUE> items = GetItems();
+        if (element && items.size() != Size)
+            Refuse();
+        for (size_t i = 0; i < items.size(); ++i)
+            numbers[i] = float(items[i].GetNumber(0));
+        return numbers;
+    }
+
+private:
+    template<class Wanted> std::optional<Wanted> As() const;
+    [[noreturn]] void Refuse() const;
+
+    std::string_view name;
+    std::optional<simdjson::dom::element> element;
+};
+
+enum GLTFTYPE : uint64_t {
+    GLTF_INT8 = 5120,
+    GLTF_UINT8 = 5121,
+    GLTF_INT16 = 5122,
+    GLTF_UINT16 = 5123,
+    GLTF_UINT32 = 5125,
+    GLTF_FLOAT32 = 5126,
+};
+
+class GLTFFILE
+{
+public:
+    GLTFFILE(std::span<const char> bytes, const ModelFiles& files);
+
+    // There everything has names instead of numbers: another format.
+    bool IsVersion1() const;
+
+    GLTFVALUE operator[](std::string_view member) const { return root[member]; }
+    const std::vector<GLTFVALUE>& GetList(std::string_view name) const { return lists.at(name); }
+    const GLTFVALUE& At(std::string_view list, uint32_t index) const;
+
+    std::span<const char> GetView(uint32_t number) const; // a piece of a buffer
+
+    // --- Elements that consist of numbers, by their accessor
+
+    // The accessors of packed parts are empty before that.
+    void Unpack(const GLTFVALUE& primitive);
+
+    uint32_t CountElements(uint32_t accessor) const { return uint32_t(Find(accessor).count); }
+
+    // Fills all elements. Numbers that the file's elements lack are 0, but the fourth is 1.
+    template<class Element> void ReadInto(std::span<Element> to, uint32_t accessor) const
+    {
+        constexpr size_t WIDTH = sizeof(Element) / sizeof(float);
+        Read(std::span(reinterpret_cast<float*>(to.data()), to.size() * WIDTH), WIDTH, accessor);
+    }
+
+    // The numbers of all elements, so many each.
+    template<class Number> e3_LARGEARRAY<Number> ReadAll(uint32_t accessor, size_t width = 1) const
+    {
+        e3_LARGEARRAY<Number> all(CountElements(accessor) * width);
+        Read(std::span(all), width, accessor);
+        return all;
+    }
+
+private:
+    struct NUMBERS {
+        uint64_t type = GLTF_FLOAT32;
+        size_t width = 1; // numbers of an element
+        size_t count = 0; // elements
+        bool isNormalized = false;
+        std::span<const char> bytes; // empty: all are 0
+        size_t step = 0;             // from one element to the next
+    };
+
+    NUMBERS Find(uint32_t accessor) const;
+    NUMBERS Locate(NUMBERS numbers, const GLTFVALUE& place) const;
+    template<class Number> void Read(std::span<Number> to, size_t width, uint32_t accessor) const;
+
+    simdjson::dom::parser parser; // has all names and texts
+    GLTFVALUE root;
+    std::map<std::string_view, std::vector<GLTFVALUE>> lists; // such as all nodes
+    std::vector<std::span<const char>> buffers;
+    std::map<uint32_t, NUMBERS> unpacked; // by accessor
+};
+
+// What stands in an address itself ("data:..."); empty for one that names a file.
+std::span<const char> GetEmbedded(std::string_view uri);

@@ -1,0 +1,144 @@
+#include "Files.h"
+#include "GltfReader.h"
+#include "Graph/E3GCMaterial.h"
+#include "Keep.h"
+#include "LinearColor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+namespace
+{
+
+constexpr float WEAK = 0.25f;       // highlights, as the scene's own material has them
+constexpr float SMOOTHEST = 1000;   // exponent of a highlight
+constexpr uint64_t CLAMPED = 33071; // a picture that isn't repeated
+
+POINT3D Color(const auto& numbers) { return {numbers[0], numbers[1], numbers[2]}; }
+
+GLTFVALUE GetTransform(const GLTFVALUE& texture)
+{
+    return texture["extensions"]["KHR_texture_transform"];
+}
+
+// Which texture coordinates the picture lies by.
+uint32_t GetCoordinates(const GLTFVALUE& texture)
+{
+    const GLTFVALUE other = GetTransform(texture)["texCoord"];
+    return uint32_t((other ? other : texture["texCoord"]).GetSize());
+}
+
+// Texture points are turned, scaled and moved there, and go down where ours go up.
+void SetMatrix(MODELMAP& map, const GLTFVALUE& transform)
+{
+    const auto [u, v] = transform["scale"].GetNumbers<2>({1, 1});
+    const auto [across, down] = transform["offset"].GetNumbers<2>({0, 0});
+    const double angle = transform["rotation"].GetNumber(0);
+    const auto sine = float(std::sin(angle)), cosine = float(std::cos(angle));
+    if (u == 0 || v == 0)
+        return;
+    const float matrix[3][2] = {{cosine * u, sine * u},
+                                {-sine * v, cosine * v},
+                                {sine * v + across, 1 - cosine * v - down}};
+    std::copy_n(&matrix[0][0], 6, &map.matrix[0][0]);
+}
+
+} // namespace
+
+uint32_t GLTFREADER::GetPicture(uint32_t image)
+{
+    const auto [place, isNew] = pictures.try_emplace(image, uint32_t(model.pictures.size()));
+    if (!isNew)
+        return place->second;
+    const GLTFVALUE& from = file.At("images", image);
+    const std::string_view uri = from["uri"].GetText();
+    MODELPICTURE& picture = model.pictures.emplace_back();
+    picture.name = Keep('*' + std::to_string(image));
+    if (from["bufferView"]) {
+        picture.bytes = file.GetView(from["bufferView"].GetIndex());
+    } else if (uri.starts_with("data:")) {
+        picture.bytes = GetEmbedded(uri);
+    } else {
+        picture.name = uri;
+        picture.path = Keep(files.Find(std::string(uri)));
+    }
+    return place->second;
+}
+
+void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& from)
+{
+    if (!from)
+        return;
+    const GLTFVALUE& texture = file.At("textures", from["index"].GetIndex());
+    const uint32_t image = texture["source"].GetIndex(), sampler = texture["sampler"].GetIndex();
+    if (image == MODEL_NONE) // only an extension has it
+        return;
+    MODELMAP& map = maps.emplace_back();
+    map.map = kind;
+    map.flags = kind == MAP_DIFFUSE ? MAPFLAG_MODULATE : 0u;
+    map.picture = GetPicture(image);
+    if (sampler != MODEL_NONE) {
+        const GLTFVALUE& edges = file.At("samplers", sampler);
+        map.flags |= edges["wrapS"].GetSize() == CLAMPED ? MAPFLAG_CLAMPU : 0u;
+        map.flags |= edges["wrapT"].GetSize() == CLAMPED ? MAPFLAG_CLAMPV : 0u;
+    }
+    SetMatrix(map, GetTransform(from));
+}
+
+void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
+{
+    const GLTFVALUE surface = from["pbrMetallicRoughness"], extensions = from["extensions"],
+                    highlights = extensions["KHR_materials_pbrSpecularGlossiness"];
+    std::vector<MODELVALUE> values;
+    std::vector<MODELMAP> maps;
+    const auto set = [&](int parameter, float x) { values.push_back({parameter, {x, 0, 0}}); };
+
+    // The older extension tells what the highlights look like, which here is what matters.
+    std::array<float, 4> color = {1, 1, 1, 1};
+    GLTFVALUE picture;
+    float exponent = 0, strength = 1;
+    if (highlights) {
+        color = highlights["diffuseFactor"].GetNumbers(color);
+        picture = highlights["diffuseTexture"];
+        const auto specular = highlights["specularFactor"].GetNumbers<3>({1, 1, 1});
+        values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(specular))});
+        exponent = SMOOTHEST * float(highlights["glossinessFactor"].GetNumber(1));
+        AddMap(maps, MAP_SPECULAR, highlights["specularGlossinessTexture"]);
+    } else {
+        color = surface["baseColorFactor"].GetNumbers(color);
+        picture = surface["baseColorTexture"];
+        const auto smoothness = float(1 - surface["roughnessFactor"].GetNumber(1));
+        exponent = SMOOTHEST * smoothness * smoothness;
+        strength = WEAK;
+    }
+    set(e3_PARAM_PHONG, exponent);
+    set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
+    AddMap(maps, MAP_DIFFUSE, picture);
+    coordinates.push_back(picture ? GetCoordinates(picture) : 0);
+
+    const POINT3D own = ToScreen(Color(color));
+    const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour
+    values.push_back({e3_PARAM_DIFFUSE, isUnlit ? POINT3D() : own});
+    const auto glow = from["emissiveFactor"].GetNumbers<3>({0, 0, 0});
+    values.push_back({e3_PARAM_EMISSIVE, isUnlit ? own : ToScreen(Color(glow))});
+    AddMap(maps, MAP_EMISSION, isUnlit ? picture : from["emissiveTexture"]);
+    if (const GLTFVALUE index = extensions["KHR_materials_ior"]["ior"])
+        set(e3_PARAM_REFRACTIONINDEX, float(index.GetNumber(0)));
+
+    const std::string_view alpha = from["alphaMode"].GetText("OPAQUE");
+    set(e3_PARAM_MATERIALOPACITY, alpha == "BLEND" ? color[3] : 1);
+    MODELMATERIAL& material = model.materials.emplace_back();
+    material.name = from["name"].GetText();
+    material.values = Keep(std::move(values));
+    material.maps = Keep(std::move(maps));
+    material.isOpaque = alpha == "OPAQUE";
+    material.usesTextureAlpha = !material.isOpaque;
+}
+
+void GLTFREADER::ReadMaterials()
+{
+    for (const GLTFVALUE& material : file.GetList("materials"))
+        ReadMaterial(material);
+    ReadMaterial({});
+}

@@ -1,0 +1,305 @@
+#include "GltfMesh.h"
+
+#include "Foundation/E3GCWorkers.h"
+#include "LinearColor.h"
+#include "Welding.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <stdexcept>
+#include <string>
+
+namespace
+{
+
+enum MODE : uint64_t { POINTS, LINES, LINELOOP, LINESTRIP, TRIANGLES, TRIANGLESTRIP, TRIANGLEFAN };
+
+// Calls add with the corners of each line or triangle.
+void ForEachFace(uint64_t mode, size_t count, const auto& add)
+{
+    switch (mode) {
+    case LINES:
+        for (size_t i = 0; i + 1 < count; i += 2)
+            add(i, i + 1);
+        break;
+    case LINELOOP:
+    case LINESTRIP:
+        for (size_t i = 0; i + 1 < count; ++i)
+            add(i, i + 1);
+        if (mode == LINELOOP && count > 2)
+            add(count - 1, size_t(0));
+        break;
+    case TRIANGLES:
+        for (size_t i = 0; i + 2 < count; i += 3)
+            add(i, i + 1, i + 2);
+        break;
+    case TRIANGLESTRIP: // every second one lies the other way round
+        for (size_t i = 0; i + 2 < count; ++i)
+            add(i + i % 2, i + 1 - i % 2, i + 2);
+        break;
+    case TRIANGLEFAN:
+        for (size_t i = 1; i + 1 < count; ++i)
+            add(size_t(0), i, i + 1);
+        break;
+    }
+}
+
+template<class Element> void ChangeAll(e3_LARGEARRAY<Element>& elements, const auto& change)
+{
+    e3Parallel(uint32_t(elements.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        std::for_each(elements.begin() + begin, elements.begin() + end, change);
+    });
+}
+
+// A part has one material, and a vertex for all that a corner has.
+struct PART {
+    GLTFVALUE from;
+    std::vector<GLTFVALUE> shapes;
+    uint32_t first = 0, count = 0; // of its vertices among those of all parts
+    uint32_t material = 0;
+    uint32_t coordinates = 0; // that its pictures lie by
+
+    uint32_t Find(const std::string& name) const { return from["attributes"][name].GetIndex(); }
+
+    // Pictures lie by the first ones of our meshes, so these change places with the used ones.
+    uint32_t FindCoordinates(uint32_t channel) const
+    {
+        const uint32_t other = channel == 0 ? coordinates : channel == coordinates ? 0 : channel;
+        return Find("TEXCOORD_" + std::to_string(other));
+    }
+};
+
+auto By(const char* name)
+{
+    return [name](const PART& part) { return part.Find(name); };
+}
+
+struct WEIGHT {
+    uint32_t vertex, bone;
+    float weight;
+};
+
+class READER
+{
+public:
+    READER(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates)
+        : file(file), node(node)
+    {
+        const GLTFVALUE& from = file.At("meshes", node["mesh"].GetIndex());
+        mesh.name = from["name"].GetText();
+        for (const GLTFVALUE& part : from["primitives"].GetItems())
+            AddPart(part, coordinates);
+    }
+
+    MODELMESH Read()
+    {
+        if (parts.empty())
+            return mesh;
+        auto places = Gather(By("POSITION"), POINT3D());
+        const std::vector<e3_LARGEARRAY<POINT3D>> ways = ReadShapes(places);
+        const uint32_t skin = node["skin"].GetIndex();
+        const std::vector<WEIGHT> weights =
+            skin == MODEL_NONE ? std::vector<WEIGHT>() : ReadWeights();
+
+        WELDER welder(mesh, places, HashMoves(ways, weights));
+        for (const e3_LARGEARRAY<POINT3D>& way : ways) {
+            std::vector<POINT3D> moved(mesh.points.elements.size());
+            for (size_t vertex = 0; vertex < count; ++vertex)
+                moved[welder.places[vertex]] = places[vertex] + way[vertex];
+            mesh.shapes.push_back({Keep(std::move(moved))});
+        }
+        if (skin != MODEL_NONE)
+            AddBones(file.At("skins", skin), weights, welder.places);
+        for (const PART& part : parts)
+            AddFaces(welder, part);
+        welder.EndFaces();
+        AddLooks(welder);
+        return mesh;
+    }
+
+private:
+    void AddPart(const GLTFVALUE& from, std::span<const uint32_t> coordinates)
+    {
+        PART part{from, from["targets"].GetItems(), count};
+        part.material = uint32_t(coordinates.size() - 1);
+        if (from["material"]) {
+            part.material = from["material"].GetIndex();
+            file.At("materials", part.material);
+        }
+        part.coordinates = coordinates[part.material];
+        file.Unpack(from);
+        if (const uint32_t points = part.Find("POSITION"); points != MODEL_NONE)
+            part.count = file.CountElements(points);
+        if (part.count > INT32_MAX - count)
+            throw std::runtime_error("it has too many elements");
+        count += part.count;
+        if (part.count)
+            parts.push_back(part);
+    }
+
+    // An element for each vertex of all parts; where a part has none, it is the one given.
+    template<class Element>
+    e3_LARGEARRAY<Element> Gather(const auto& find, const Element& none) const
+    {
+        e3_LARGEARRAY<Element> all(count);
+        for (const PART& part : parts) {
+            const std::span its(&all[part.first], part.count);
+            if (const uint32_t accessor = find(part); accessor != MODEL_NONE)
+                file.ReadInto(its, accessor);
+            else
+                std::ranges::fill(its, none);
+        }
+        return all;
+    }
+
+    // --- What moves
+
+    // The ways from each point to the shapes. The mesh itself may stand in a mixture of these.
+    std::vector<e3_LARGEARRAY<POINT3D>> ReadShapes(e3_LARGEARRAY<POINT3D>& places) const
+    {
+        std::vector<e3_LARGEARRAY<POINT3D>> ways;
+        for (const float weight : GetShapeWeights(file, node)) {
+            const size_t shape = ways.size();
+            const auto find = [shape](const PART& part) {
+                return shape < part.shapes.size() ? part.shapes[shape]["POSITION"].GetIndex()
+                                                  : MODEL_NONE;
+            };
+            const e3_LARGEARRAY<POINT3D>& way = ways.emplace_back(Gather(find, POINT3D()));
+            for (size_t vertex = 0; weight != 0 && vertex < count; ++vertex)
+                places[vertex] += way[vertex] * weight;
+        }
+        return ways;
+    }
+
+    std::vector<WEIGHT> ReadWeights() const
+    {
+        constexpr size_t GROUP = 4;
+        std::vector<WEIGHT> result;
+        for (const PART& part : parts)
+            for (int set = 0;; ++set) {
+                const uint32_t bones = part.Find("JOINTS_" + std::to_string(set)),
+                               weights = part.Find("WEIGHTS_" + std::to_string(set));
+                if (bones == MODEL_NONE || weights == MODEL_NONE)
+                    break;
+                const auto which = file.ReadAll<uint32_t>(bones, GROUP);
+                const auto much = file.ReadAll<float>(weights, GROUP);
+                const size_t size =
+                    std::min({which.size(), much.size(), size_t(part.count) * GROUP});
+                for (size_t i = 0; i < size; ++i)
+                    if (much[i] > 0)
+                        result.push_back({uint32_t(part.first + i / GROUP), which[i], much[i]});
+            }
+        return result;
+    }
+
+    MOVES HashMoves(const std::vector<e3_LARGEARRAY<POINT3D>>& ways,
+                    const std::vector<WEIGHT>& weights) const
+    {
+        MOVES moves{count, {}};
+        for (const WEIGHT& weight : weights)
+            moves.Mix(weight.vertex, weight.bone, {std::round(weight.weight * 100)});
+        for (size_t shape = 0; shape < ways.size(); ++shape)
+            for (uint32_t vertex = 0; vertex < count; ++vertex)
+                if (const POINT3D& way = ways[shape][vertex]; way != POINT3D())
+                    moves.Mix(vertex, shape, {way.x, way.y, way.z});
+        return moves;
+    }
+
+    void AddBones(const GLTFVALUE& skin, const std::vector<WEIGHT>& weights,
+                  const e3_LARGEARRAY<uint32_t>& places)
+    {
+        constexpr size_t SIZE = 16; // numbers of a matrix; they lie as ours
+        const std::vector<GLTFVALUE> joints = skin["joints"].GetItems();
+        std::vector<std::vector<MODELWEIGHT>> lists(joints.size());
+        for (const WEIGHT& weight : weights)
+            if (weight.bone < lists.size())
+                lists[weight.bone].push_back({places[weight.vertex], weight.weight});
+        e3_LARGEARRAY<float> toBones;
+        if (const GLTFVALUE matrices = skin["inverseBindMatrices"])
+            toBones = file.ReadAll<float>(matrices.GetIndex(), SIZE);
+        for (size_t i = 0; i < joints.size(); ++i) {
+            MODELBONE& bone = mesh.bones.emplace_back();
+            bone.node = joints[i].GetIndex();
+            file.At("nodes", bone.node);
+            if ((i + 1) * SIZE <= toBones.size())
+                bone.toBone = MATRIX3D(&toBones[i * SIZE], SIZE);
+            bone.weights = Keep(std::move(lists[i]));
+        }
+    }
+
+    // --- What is seen
+
+    // Corners that name missing vertices take their face along, but not the whole mesh.
+    void AddFaces(WELDER& welder, const PART& part) const
+    {
+        const uint32_t accessor = part.from["indices"].GetIndex();
+        e3_LARGEARRAY<uint32_t> corners(accessor == MODEL_NONE ? part.count : 0);
+        if (accessor == MODEL_NONE)
+            std::iota(corners.begin(), corners.end(), 0);
+        else
+            corners = file.ReadAll<uint32_t>(accessor);
+        bool isDamaged = false, isSound = false;
+        welder.Reserve(corners.size() / 3);
+        ForEachFace(part.from["mode"].GetSize(TRIANGLES), corners.size(), [&](auto... places) {
+            const uint32_t face[] = {corners[places]...};
+            const bool fits =
+                std::ranges::all_of(face, [&](uint32_t corner) { return corner < part.count; });
+            (fits ? isSound : isDamaged) = true;
+            if (fits)
+                welder.AddFace(face, part.first, part.material);
+        });
+        if (isDamaged && !isSound)
+            throw std::runtime_error("the points of its faces are missing");
+    }
+
+    // Normals would stay while the shape changes.
+    void AddLooks(WELDER& welder)
+    {
+        const auto countMissing = [&](const auto& find) {
+            return size_t(std::ranges::count(parts, MODEL_NONE, find));
+        };
+        if (mesh.shapes.empty() && !countMissing(By("NORMAL")))
+            welder.AddChannel(mesh.normals, Gather(By("NORMAL"), POINT3D()));
+        if (countMissing(By("COLOR_0")) < parts.size()) {
+            auto colors = Gather(By("COLOR_0"), MODELCOLOR{{1, 1, 1}, 1});
+            ChangeAll(colors, [](MODELCOLOR& color) { color.color = ToScreen(color.color); });
+            welder.AddChannel(mesh.colors, colors);
+        }
+        for (uint32_t channel = 0;; ++channel) {
+            const auto find = [=](const PART& part) { return part.FindCoordinates(channel); };
+            if (countMissing(find) == parts.size())
+                break;
+            auto points = Gather(find, POINT2D(0, 1));
+            ChangeAll(points, [](POINT2D& point) { point.y = 1 - point.y; }); // ours go up
+            welder.AddChannel(mesh.textures.emplace_back(), points);
+        }
+    }
+
+    GLTFFILE& file;
+    const GLTFVALUE& node;
+    MODELMESH mesh;
+    std::vector<PART> parts;
+    uint32_t count = 0; // of all vertices
+};
+
+} // namespace
+
+std::vector<float> GetShapeWeights(const GLTFFILE& file, const GLTFVALUE& node)
+{
+    const GLTFVALUE& mesh = file.At("meshes", node["mesh"].GetIndex());
+    size_t count = 0;
+    for (const GLTFVALUE& part : mesh["primitives"].GetItems())
+        count = std::max(count, part["targets"].GetItems().size());
+    std::vector<float> weights(count);
+    const std::vector<GLTFVALUE> given = (node["weights"] ? node : mesh)["weights"].GetItems();
+    for (size_t i = 0; i < std::min(count, given.size()); ++i)
+        weights[i] = float(given[i].GetNumber(0));
+    return weights;
+}
+
+MODELMESH ReadGltfMesh(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates)
+{
+    return READER(file, node, coordinates).Read();
+}

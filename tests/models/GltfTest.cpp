@@ -1,0 +1,221 @@
+// What glTF 2 files can have besides what the models of other tests show. Their numbers lie in a
+// file beside them.
+#include "ModelFixture.h"
+#include "TempFolder.h"
+
+#include <cmath>
+#include <string>
+#include <tuple>
+#include <vector>
+
+namespace
+{
+
+const std::string MODELS = "/usr/share/assimp/models/glTF2/";
+
+class GltfTest : public ModelTest
+{
+protected:
+    // Numbers of one type in a view of their own; answers the number of their accessor.
+    template<class Number>
+    std::string Add(const std::string& type, const std::vector<Number>& numbers,
+                    const std::string& more = "")
+    {
+        constexpr int CODE = std::is_same_v<Number, float>      ? 5126
+                             : std::is_same_v<Number, uint16_t> ? 5123
+                             : std::is_same_v<Number, int16_t>  ? 5122
+                                                                : 5121;
+        const size_t size = numbers.size() * sizeof(Number);
+        const size_t count = numbers.size() / (type == "SCALAR" ? 1 : type.back() - '0');
+        views += (views.empty() ? "" : ",") + std::string("{\"buffer\":0,\"byteOffset\":") +
+                 std::to_string(bytes.size()) + ",\"byteLength\":" + std::to_string(size) + '}';
+        accessors += (accessors.empty() ? "" : ",") + std::string("{\"bufferView\":") +
+                     std::to_string(added) + ",\"componentType\":" + std::to_string(CODE) +
+                     ",\"count\":" + std::to_string(count) + ",\"type\":\"" + type + '"' + more +
+                     '}';
+        bytes.append(reinterpret_cast<const char*>(numbers.data()), size);
+        bytes.resize(bytes.size() + -bytes.size() % 4);
+        return std::to_string(added++);
+    }
+
+    bool LoadText(const std::string& rest)
+    {
+        folder.Write("its numbers.bin", bytes);
+        folder.Write("model.gltf", R"({"asset":{"version":"2.0"},"buffers":[{"byteLength":)" +
+                                       std::to_string(bytes.size()) +
+                                       R"(,"uri":"its%20numbers.bin"}],"bufferViews":[)" + views +
+                                       "],\"accessors\":[" + accessors + "]," + rest + "}");
+        scene.reset(new TSCENE3D(nullptr));
+        context.messages.clear();
+        return Load(folder.File("model.gltf"));
+    }
+
+    // Of the mesh that the scene shows first.
+    std::vector<POINT3D> GetPoints(int mesh = 0) const
+    {
+        const TOBJ3D& from = *GetMeshes().at(mesh);
+        return {from.points, from.points + from.pointcount};
+    }
+
+    TempFolder folder;
+    std::string bytes, views, accessors;
+    int added = 0;
+};
+
+const char* const ONENODE = R"("scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],"meshes":)";
+
+// The same triangle in all of them.
+TEST_F(GltfTest, PointsHaveNumbersOfAllTypes)
+{
+    const std::string floats = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string changed = Add<float>("VEC3", {1, 0, 0}),
+                      second = Add<uint16_t>("SCALAR", {1});
+    const auto getSparse = [&](const std::string& places, const std::string& values) {
+        return R"(,"sparse":{"count":1,"indices":{"componentType":5123,"bufferView":)" + places +
+               R"(},"values":{"bufferView":)" + values + "}}";
+    };
+    const std::string all[] = {
+        floats,
+        Add<uint8_t>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0}),
+        Add<int16_t>("VEC3", {0, 0, 0, 32767, 0, 0, 0, 32767, 0}, ",\"normalized\":true"),
+        Add<float>("VEC3", {0, 0, 0, 9, 9, 9, 0, 1, 0}, getSparse(second, changed)),
+    };
+    for (const std::string& points : all) {
+        ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                             "}}]}]"))
+            << points;
+        EXPECT_THAT(GetPoints(),
+                    testing::UnorderedElementsAre(POINT3D(), POINT3D(1, 0, 0), POINT3D(0, 1, 0)))
+            << points;
+    }
+}
+
+TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});
+    const std::pair<int, std::vector<uint8_t>> kinds[] = {
+        {4, {0, 1, 2, 0, 2, 3}}, {5, {0, 1, 3, 2}}, {6, {0, 1, 2, 3}}};
+    for (const auto& [mode, corners] : kinds) {
+        ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                             "},\"mode\":" + std::to_string(mode) +
+                             ",\"indices\":" + Add("SCALAR", corners) + "}]}]"));
+        const TOBJ3D& square = *GetMeshes().at(0);
+        ASSERT_EQ(square.facecount, 2u) << mode;
+        for (int face = 0; face < 2; ++face) {
+            const auto point = [&](int corner) {
+                return square.points[square.faces[face][corner]];
+            };
+            EXPECT_GT(Cross(point(1) - point(0), point(2) - point(0)).z, 0) << mode;
+        }
+    }
+}
+
+// Jumps, bent ways, and a shape that goes the other way than its own.
+TEST_F(GltfTest, MovesAsItsCurvesSay)
+{
+    const std::string times = Add<float>("SCALAR", {0, 1, 2});
+    const std::string jumps = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 2, 0, 0});
+    // For each key how the way comes, the place, and how the way goes.
+    const std::string bends = Add<float>("VEC3", {0, 0, 0, 0, 0, 0, 0, 0, 0, //
+                                                  0, 0, 0, 1, 0, 0, 0, 0, 0, //
+                                                  0, 0, 0, 2, 0, 0, 0, 0, 0});
+    const std::string weights = Add<float>("SCALAR", {0, -1, -1});
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string ways = Add<float>("VEC3", {0, 0, 1, 0, 0, 1, 0, 0, 1});
+    const auto sampler = [&](const std::string& values, const char* kind) {
+        return "{\"input\":" + times + ",\"output\":" + values + ",\"interpolation\":\"" + kind +
+               "\"}";
+    };
+    ASSERT_TRUE(LoadText(
+        R"("scenes":[{"nodes":[0]}],
+        "nodes":[{"children":[1,2]},{"name":"Jumps"},{"name":"Glides","mesh":0}],
+        "meshes":[{"primitives":[{"attributes":{"POSITION":)" +
+        points + "},\"targets\":[{\"POSITION\":" + ways + "}]}]}],\"animations\":[{\"samplers\":[" +
+        sampler(jumps, "STEP") + ',' + sampler(bends, "CUBICSPLINE") + ',' +
+        sampler(weights, "LINEAR") +
+        R"(],"channels":[{"sampler":0,"target":{"node":1,"path":"translation"}},
+                         {"sampler":1,"target":{"node":2,"path":"translation"}},
+                         {"sampler":2,"target":{"node":2,"path":"weights"}}]}])"));
+    for (const auto& [time, jump, way, weight] : {std::tuple(0.25f, 0.f, 0.156f, -0.25f),
+                                                  {0.75f, 0.f, 0.844f, -0.75f},
+                                                  {1.25f, 1.f, 1.156f, -1.f}}) {
+        scene->SetTime(time, 1);
+        const auto getPlace = [&](const wchar_t* name) {
+            MATRIX3D world;
+            for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+                if (node->name.GetBuffer() == std::wstring_view(name))
+                    node->GetWorldMatrix(&world, 0);
+            return world.m[3][0];
+        };
+        EXPECT_NEAR(getPlace(L"Jumps"), jump, 1e-4) << time;
+        EXPECT_NEAR(getPlace(L"Glides"), way, 1e-2) << time;
+        EXPECT_THAT(GetPoints(),
+                    testing::UnorderedElementsAre(POINT3D(0, 0, weight), POINT3D(1, 0, weight),
+                                                  POINT3D(0, 1, weight)));
+    }
+}
+
+// The first one stands as the mesh says, the second one has its own mixture, and the third moves.
+TEST_F(GltfTest, EachNodeHasTheShapeOfItsOwnWeights)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string way = Add<float>("VEC3", {0, 0, 0, 0, 0, 0, 0, 1, 0});
+    const std::string times = Add<float>("SCALAR", {0, 1}), weights = Add<float>("SCALAR", {3, 5});
+    ASSERT_TRUE(LoadText(
+        R"("scenes":[{"nodes":[0,1,2]}],"nodes":[{"mesh":0},{"mesh":0,"weights":[2]},{"mesh":0}],
+        "meshes":[{"weights":[1],"primitives":[{"attributes":{"POSITION":)" +
+        points + "},\"targets\":[{\"POSITION\":" + way +
+        "}]}]}],\"animations\":[{\"samplers\":[{\"input\":" + times + ",\"output\":" + weights +
+        R"(}],"channels":[{"sampler":0,"target":{"node":2,"path":"weights"}}]}])"));
+    scene->SetTime(0.5f, 1);
+    for (const auto& [mesh, height] : {std::pair(0, 2.f), {1, 3.f}, {2, 5.f}})
+        EXPECT_THAT(GetPoints(mesh), testing::Contains(POINT3D(0, height, 0)));
+}
+
+// One of them is turned by 0.3, scaled by 1.5 and moved by (-0.2, -0.1), all from its left upper
+// corner.
+TEST_F(GltfTest, TurnsItsPictures)
+{
+    ASSERT_TRUE(Load(MODELS + "textureTransform/TextureTransformTest.gltf"));
+    const float across = 1.5f * (std::cos(0.3f) + std::sin(0.3f)) - 0.2f;
+    const float down = 1.5f * (std::cos(0.3f) - std::sin(0.3f)) - 0.1f;
+    bool isFound = false;
+    for (const TOBJ3D* const mesh : GetMeshes()) {
+        auto* const material = static_cast<MATERIAL3D*>(mesh->GetFaceMaterial(0));
+        material->Update(0);
+        const auto& m = material->maps[MAP_DIFFUSE].matrix; // for the right lower corner, (1, 0)
+        isFound = isFound ||
+                  std::hypot(m[0][0] + m[2][0] - across, m[0][1] + m[2][1] - (1 - down)) < 1e-5f;
+    }
+    EXPECT_TRUE(isFound);
+}
+
+TEST_F(GltfTest, IsRefusedWithTheReasonWhenItIsDamaged)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string sound = accessors;
+    struct CASE {
+        const char *from, *to; // in the accessor
+        const wchar_t* reason;
+    };
+    const CASE cases[] = {
+        {"\"count\":3", "\"count\":4", L"a part of it is missing"},
+        {"\"count\":3", "\"count\":3,\"byteOffset\":4", L"a part of it is missing"},
+        {"\"count\":3", "\"count\":3,\"byteOffset\":9007199254740992", L"a part of it is missing"},
+        {"\"count\":3", "\"count\":-1", L"its \"count\" is wrong"},
+        {"\"count\":3", "\"count\":4000000000", L"it has too many elements"},
+        {"\"bufferView\":0,", "\"bufferView\":1,", L"one of its \"bufferViews\" is missing"},
+        {"5126", "5127", L"it has numbers of an unknown type"},
+    };
+    for (const auto& [from, to, reason] : cases) {
+        accessors = sound;
+        accessors.replace(accessors.find(from), strlen(from), to);
+        EXPECT_FALSE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                              "}}]}]"));
+        ASSERT_EQ(context.messages.size(), 1u) << to;
+        EXPECT_EQ(context.messages[0],
+                  L"error:model.gltf can't be loaded: " + std::wstring(reason));
+    }
+}
+
+} // namespace
