@@ -195,10 +195,15 @@ TEST_F(Finders, TellSidesFromRoundedCorners)
             const auto side = Snap(POINT3D(0.5f, 4.98f, 1), POINT3D(0, 0, -1));
             ASSERT_EQ(Describe(side.get()), "edge");
             EXPECT_NEAR((side->mGeometry->mEnd - side->mGeometry->mStart).Length(), 6, 1e-5);
-            const POINT3D middle = OnCircle(1.98, 0.125, 1) + POINT3D(3, 3, 0);
-            const auto corner = Snap(middle, POINT3D(0, 0, -1));
-            ASSERT_EQ(Describe(corner.get()), "circle");
-            EXPECT_NEAR(corner->mGeometry->mRadius, 2, 1e-3);
+            for (int i = 0; i < edges; ++i) {
+                const auto turns = [&](int point) {
+                    return std::pow(double(point) / edges, growth) / 4;
+                };
+                const POINT3D middle = OnCircle(1.98, (turns(i) + turns(i + 1)) / 2, 1);
+                const auto corner = Snap(middle + POINT3D(3, 3, 0), POINT3D(0, 0, -1), 0.05f);
+                ASSERT_EQ(Describe(corner.get()), "circle") << i;
+                EXPECT_NEAR(corner->mGeometry->mRadius, 2, 1e-3);
+            }
         }
 }
 

@@ -50,8 +50,12 @@ std::unique_ptr<V4CSnap> GetCircularEdgeSnap(const Pick& pick, int& edge)
             int from, to;
             GetVertices(pick.mesh, pick.triangle, edge, from, to);
             MeshAnalyzer& analysis = pick.observer.GetAnalysis(pick.mesh);
-            const std::vector<int> loop =
-                isUneven ? analysis.uneven_loop(from, to) : LongestLoop(analysis, from, to);
+            const auto follow = [&](int a, int b) {
+                return isUneven ? analysis.uneven_loop(a, b) : LongestLoop(analysis, a, b);
+            };
+            std::vector<int> loop = follow(from, to);
+            if (loop.empty()) // the last edge of an arc goes on only the other way
+                loop = follow(to, from);
             if (loop.empty())
                 continue;
 
