@@ -211,6 +211,38 @@ TEST_F(SnapView, FindsFreePointsOnWhatIsUnderTheCursor)
     }
 }
 
+// What lies behind the eye isn't near the cursor, neither of a mesh nor of the outline of its
+// section.
+TEST_F(SnapView, FindsWhatIsSeenOfARoom)
+{
+    std::vector<POINT3D> corners;
+    for (int i = 0; i < 8; ++i)
+        corners.emplace_back(i & 1 ? 10 : 0, i & 2 ? 1 : -1, i & 4 ? 2.5f : 0);
+    Add(MakeMesh(
+        scene, corners,
+        {{1, 3, 2, 0}, {6, 7, 5, 4}, {4, 5, 1, 0}, {3, 7, 6, 2}, {2, 6, 4, 0}, {5, 7, 3, 1}}));
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    for (const bool isCut : {false, true}) {
+        if (isCut)
+            MeasureBelow(1);
+        LookFrom({3, 0.3f, 1.6f}, {1, 0.1f, -0.2f});
+        int edges = 0;
+        for (int x = 5; x < WIDTH; x += 10)
+            for (int y = 5; y < HEIGHT; y += 10) {
+                (*host)->MouseEvent(x, y, V4E_MOUSE_MOVE);
+                const V4CSnap* const snap = Observer().mCurrentSnap.get();
+                if (!snap || !snap->mGeometry)
+                    continue;
+                ++edges;
+                POINT3D seen = snap->GetSnapPoint();
+                EXPECT_GT(seen.x, 3);
+                scene->activeViewport->lens->WorldToView(seen);
+                EXPECT_LT(std::hypot(seen.x - float(x), seen.y - float(y)), 30) << x << ' ' << y;
+            }
+        EXPECT_GT(edges, 100);
+    }
+}
+
 // Each setting is a word of its own. What the host doesn't know stays.
 TEST_F(SnapView, TakesTheSettingsOfTheHost)
 {

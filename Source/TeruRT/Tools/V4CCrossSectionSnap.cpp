@@ -154,23 +154,23 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::HitTestXSection(float x, float y) co
     const auto reach = [&](const POINT3D& at) {
         return measure::screen_to_model_distance(float(mTolerance3D), at, mScene);
     };
+    const bool isFromEye = !mScene->activeViewport->lens->IsOrtho();
     const OUTLINE outline(*mScene->crossSection);
     uint32_t seed = NONE;
-    float nearest = 0;
+    float nearest = INFINITY;
     POINT3D cursor;
     for (uint32_t segment = 0; segment < outline.SegmentCount(); ++segment) {
-        const POINT3D& start = outline.At(outline.Start(segment));
-        float distance;
         POINT3D point;
-        if (measure::ray_line_distance(&ray, start, outline.At(outline.End(segment)), distance,
-                                       &point) &&
-            (seed == NONE || distance < nearest) && distance < reach(start)) {
+        const float distance =
+            measure::seen_distance(ray, isFromEye, outline.At(outline.Start(segment)),
+                                   outline.At(outline.End(segment)), &point);
+        if (distance < nearest) {
             seed = segment;
             nearest = distance;
             cursor = point;
         }
     }
-    if (seed == NONE)
+    if (seed == NONE || PixelsBetween(cursor, {x, y}) >= mTolerance3D)
         return nullptr;
 
     const POINT3D normal = PlaneNormal(*mScene->clipPlaneNode);

@@ -1,6 +1,9 @@
 // Which snap a hit gets: a circular edge before a straight one, and else a free point.
 #include "Graph/E3GCObject.h"
+#include "Scene/E3GCScene.h"
 #include "Tools/V4CSnapFinders.h"
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
 
 #include <algorithm>
 #include <cmath>
@@ -53,7 +56,7 @@ void FindNearerBeside(const Pick& pick, Found& best)
     Pick beside = pick;
     beside.onlyClear = true; // or round surfaces would snap everywhere
     std::vector<Edge> edges;
-    for (const int triangle : v4csnap::TrianglesNear(pick.mesh, pick.ray, pick.aperture)) {
+    for (const int triangle : v4csnap::TrianglesNear(pick)) {
         beside.triangle = triangle;
         for (int edge = 1; edge <= 3; ++edge) {
             POINT3D place;
@@ -106,7 +109,11 @@ std::unique_ptr<V4CSnap> V4CSnap::InferenceTest(const RAY3D* ray, float toleranc
         return std::make_unique<V4CFreePoint>(point, node, -POINT3D(local.direction), POINT3D());
 
     if (!freePointsOnly && observer->mSnap3D) {
-        const Pick pick{*observer, node, *mesh, world, local, tolerance * scale, point, hit->index};
+        const e3_VIEWPORT* const view = node->scene ? node->scene->activeViewport : nullptr;
+        const bool isFromEye = view && view->lens && !view->lens->IsOrtho();
+        const double depth = isFromEye ? Dot(point - local.origin, local.direction) : 0;
+        const Pick pick{*observer,         node,  *mesh,      world, local,
+                        tolerance * scale, point, hit->index, depth};
         Found found = FindEdge(pick);
         FindNearerBeside(pick, found);
         if (found.snap)

@@ -112,13 +112,11 @@ std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick, int& edge)
     line->mStart = start;
     line->mEnd = end;
 
-    const bool isAtStart = RayPointDistance(pick.ray, start) < pick.aperture;
-    if (pick.observer.mSnapPoints3D &&
-        (isAtStart || RayPointDistance(pick.ray, end) < pick.aperture))
+    const bool isAtStart = pick.DistanceTo(start) < pick.aperture;
+    if (pick.observer.mSnapPoints3D && (isAtStart || pick.DistanceTo(end) < pick.aperture))
         return std::make_unique<V4CEdgeEndpointSnap>(std::move(line), isAtStart, pick.node, normal);
     POINT3D nearest = start;
-    float distance;
-    measure::ray_line_distance(&pick.ray, start, end, distance, &nearest);
+    measure::seen_distance(pick.ray, pick.depth, start, end, &nearest);
     return std::make_unique<V4CEdgeSnap>(std::move(line), pick.node, nearest, normal);
 }
 

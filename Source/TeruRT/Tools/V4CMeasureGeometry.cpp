@@ -183,6 +183,38 @@ bool ray_line_distance(const RAY3D* ray, const POINT3D& a, const POINT3D& b, flo
     return true;
 }
 
+float seen_distance(const RAY3D& ray, double depth, const POINT3D& a, const POINT3D& b,
+                    POINT3D* place)
+{
+    if (depth == 0) {
+        float distance;
+        return ray_line_distance(&ray, a, b, distance, place) ? distance : INFINITY;
+    }
+    constexpr double NEAREST = 1e-4; // of the depth of the farther end: the rest isn't seen
+    _point3d ends[] = {a - ray.origin, b - ray.origin};
+    double depths[] = {Dot(ends[0], ray.direction), Dot(ends[1], ray.direction)};
+    const double nearest = NEAREST * std::max(depths[0], depths[1]);
+    if (!(nearest > 0))
+        return INFINITY;
+    for (const int end : {0, 1})
+        if (depths[end] < nearest) {
+            const double hidden = (nearest - depths[end]) / (depths[1 - end] - depths[end]);
+            ends[end] = ends[end] + (ends[1 - end] - ends[end]) * hidden;
+            depths[end] = nearest;
+        }
+
+    // Both as they are seen at a depth of 1.
+    const _point3d from = ends[0] / depths[0] - ray.direction;
+    const _point3d way = ends[1] / depths[1] - ray.direction - from;
+    const double square = Dot(way, way);
+    const double part = square > 0 ? std::clamp(-Dot(from, way) / square, 0.0, 1.0) : 0;
+    if (place) { // the half that is nearer to the eye is seen larger
+        const double share = part * depths[0] / (part * depths[0] + (1 - part) * depths[1]);
+        *place = POINT3D(ray.origin + ends[0] + (ends[1] - ends[0]) * share);
+    }
+    return float((from + way * part).Length() * depth);
+}
+
 bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const POINT3D& axisPoint,
                        const POINT3D& axisDirection, float radius, POINT3D& out)
 {

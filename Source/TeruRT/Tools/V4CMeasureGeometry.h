@@ -48,6 +48,11 @@ POINT3D perpendicular_point_projection(const POINT3D& p, const POINT3D& directio
 bool ray_line_distance(const RAY3D* ray, const POINT3D& a, const POINT3D& b, float& distance,
                        POINT3D* out);
 
+// How far from a ray a segment is seen, and at which place of it; infinite when it isn't seen. From
+// an eye, lengths count as they are seen at the given depth. Parallel views have the depth 0.
+float seen_distance(const RAY3D& ray, double depth, const POINT3D& a, const POINT3D& b,
+                    POINT3D* place);
+
 bool ray_intersect_cyl(const POINT3D& origin, const POINT3D& direction, const POINT3D& axisPoint,
                        const POINT3D& axisDirection, float radius, POINT3D& out);
 

@@ -23,10 +23,12 @@ struct Pick {
     double aperture; // how far from the ray an edge may be
     POINT3D point;   // where the ray meets the mesh
     int triangle;
+    double depth = 0;       // of the point, seen from an eye; 0 in parallel views
     bool onlyClear = false; // finds only clear edges
 
-    // From the ray to an edge, and to which place of it; infinite when it runs along the ray.
+    // From the ray to an edge as it is seen, and to which place of it; infinite when it isn't seen.
     float DistanceTo(int edge, POINT3D* place = nullptr) const;
+    float DistanceTo(const POINT3D& place) const;
     bool IsNear(int edge) const { return DistanceTo(edge) < aperture; }
     bool IsClear(int edge) const; // a border, a strong bend or broken shading
 };
@@ -41,8 +43,7 @@ POINT3D GetMeshFaceNormal(const e3_MESH& mesh, int triangle);     // away from w
 
 std::vector<int> TrianglesAt(TOBJ3D& mesh, int point); // in rising order
 
-// Those that a ray may pass within a distance; of very many the nearer ones.
-std::vector<int> TrianglesNear(TOBJ3D& mesh, const RAY3D& ray, double within);
+std::vector<int> TrianglesNear(const Pick& pick); // within its aperture; of very many the nearer
 
 // The first other triangle with the edge, and which of its own it is; -1 at a border.
 int FindAdjacentTriangle(TOBJ3D& mesh, int triangle, int edge, int* neighbourEdge = nullptr);

@@ -25,10 +25,14 @@ float Pick::DistanceTo(int edge, POINT3D* place) const
 {
     int from, to;
     GetVertices(mesh, triangle, edge, from, to);
-    float distance;
-    const bool isFound = measure::ray_line_distance(&ray, GetMeshPoint(mesh, from),
-                                                    GetMeshPoint(mesh, to), distance, place);
-    return isFound ? distance : INFINITY;
+    return measure::seen_distance(ray, depth, GetMeshPoint(mesh, from), GetMeshPoint(mesh, to),
+                                  place);
+}
+
+float Pick::DistanceTo(const POINT3D& place) const
+{
+    const double scale = depth > 0 ? Dot(place - ray.origin, ray.direction) / depth : 1;
+    return scale > 0 ? float(RayPointDistance(ray, place) / scale) : INFINITY;
 }
 
 bool Pick::IsClear(int edge) const
@@ -95,21 +99,24 @@ std::vector<int> TrianglesAt(TOBJ3D& mesh, int point)
     return found;
 }
 
-std::vector<int> TrianglesNear(TOBJ3D& mesh, const RAY3D& ray, double within)
+std::vector<int> TrianglesNear(const Pick& pick)
 {
     constexpr size_t MOST = 4000;
     std::vector<int> found;
-    const BOXTREE* const tree = mesh.GetTriangleTree();
+    const BOXTREE* const tree = pick.mesh.GetTriangleTree();
     if (!tree) {
-        found.resize(mesh.tricount);
+        found.resize(pick.mesh.tricount);
         std::iota(found.begin(), found.end(), 0);
         return found;
     }
     tree->Search(
         [&](const BOX3D& box) {
-            const double off = RayPointDistance(ray, (box.min + box.max) * 0.5f);
+            const POINT3D middle = (box.min + box.max) * 0.5f;
+            const double off = RayPointDistance(pick.ray, middle);
             const double radius = (box.max - box.min).Length() * 0.5;
-            return found.size() < MOST && off < within + radius ? off : BOXTREE::OUT;
+            const double farthest = Dot(middle - pick.ray.origin, pick.ray.direction) + radius;
+            const double within = pick.aperture * (pick.depth > 0 ? farthest / pick.depth : 1);
+            return found.size() < MOST && within > 0 && off < within + radius ? off : BOXTREE::OUT;
         },
         [&](uint32_t triangle) { found.push_back(int(triangle)); });
     return found;

@@ -35,8 +35,8 @@ bool IsMeasurable(const e3_NODE& node)
            (node.object->GetType() == e3_TYPE_MESH || node.object->IsTypeOf(e3_TYPE_MODIFIER));
 }
 
-// Of an edge to a ray.
-POINT3D NearestPlace(const V4CSnapGeometry& edge, const RAY3D& ray)
+// Of an edge to a ray, which comes from an eye or is parallel to others.
+POINT3D NearestPlace(const V4CSnapGeometry& edge, const RAY3D& ray, bool isFromEye)
 {
     const POINT3D line[] = {edge.mStart, edge.mEnd};
     const std::span<const POINT3D> points =
@@ -45,9 +45,9 @@ POINT3D NearestPlace(const V4CSnapGeometry& edge, const RAY3D& ray)
     float least = INFINITY;
     for (size_t i = 1; i < points.size(); ++i) {
         POINT3D place;
-        float distance;
-        if (measure::ray_line_distance(&ray, points[i - 1], points[i], distance, &place) &&
-            distance < least) {
+        const float distance =
+            measure::seen_distance(ray, isFromEye, points[i - 1], points[i], &place);
+        if (distance < least) {
             least = distance;
             nearest = place;
         }
@@ -103,6 +103,7 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
     std::ranges::stable_sort(
         hits, {}, [&](const e3_HITTESTITEM& hit) { return PixelsBetween(hit.point, cursor); });
 
+    const bool isFromEye = !mScene->activeViewport->lens->IsOrtho();
     std::unique_ptr<V4CSnap> found;
     long nearest = LONG_MAX; // a free point gives way to any edge
     for (const e3_HITTESTITEM& hit : hits) {
@@ -115,7 +116,8 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
         std::unique_ptr<V4CSnap> snap =
             V4CSnap::InferenceTest(&ray, tolerance, &hit, hit.node, this, freePointsOnly);
         const long pixels =
-            snap->mGeometry ? PixelsBetween(NearestPlace(*snap->mGeometry, ray), cursor) : LONG_MAX;
+            snap->mGeometry ? PixelsBetween(NearestPlace(*snap->mGeometry, ray, isFromEye), cursor)
+                            : LONG_MAX;
         if (!found || pixels < nearest) {
             nearest = pixels;
             found = std::move(snap);
