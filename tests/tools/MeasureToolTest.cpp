@@ -189,6 +189,34 @@ TEST_F(MeasureTool, DeletesTheMeasurementThatWasClicked)
     Mouse(0, 0.5f, V4E_MOUSE_MOVE);
 }
 
+// A value is painted over the model, also where it lies in a face. The ends of its lines leave the
+// corners of the model free.
+TEST_F(MeasureTool, FindsValuesAndCornersWhereTheyAreSeen)
+{
+    settings.mode = 0;
+    const POINT3D view = POINT3D(0.2f, 0.3f, -1).Normalize();
+    LookAlong(view, (POINT3D(0, 1, 0) - view * view.y).Normalize());
+    const auto at = [&](POINT3D place) {
+        scene->activeViewport->lens->WorldToView(place);
+        return POINT2D{place.x, place.y};
+    };
+    const auto click = [&](const POINT2D& place) {
+        for (const unsigned long flags : {0ul + V4E_MOUSE_MOVE, PRESS, 0ul + V4E_MOUSE_UP})
+            (*host)->MouseEvent(std::lround(place.x), std::lround(place.y), flags);
+    };
+    Choose(L"Measure");
+    click(at({-1, 0.02f, 1}));
+    click({5, 5});
+    click(at({-1.2f, 0.5f, 1}));
+    ASSERT_EQ(Measurements().size(), 1u);
+    const POINT2D corner = at({-1.5f, 0, 1});
+    (*host)->MouseEvent(std::lround(corner.x), std::lround(corner.y), V4E_MOUSE_MOVE);
+    EXPECT_TRUE(instance->GetSnapObserver()->mCurrentSnap);
+    click(at({-1.1f, 0.55f, 1}));
+    (*host)->KeyEvent(127, 0);
+    EXPECT_TRUE(Measurements().empty());
+}
+
 TEST_F(MeasureTool, LendsTheMouseToTheNavigation)
 {
     const struct {

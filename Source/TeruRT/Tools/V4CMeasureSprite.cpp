@@ -41,7 +41,8 @@ void V4CMeasureSprite::DeleteThis()
 bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
 {
     constexpr float GAP = 0.2f; // half the width, in heights of the text
-    if (!scene || !scene->_IsShowSprites(hit->viewport) || !(hit->flags & e3_HIT_SPRITES))
+    if (!scene || !scene->_IsShowSprites(hit->viewport) || !(hit->flags & e3_HIT_SPRITES) ||
+        IsCutAway())
         return false;
     if (mTextNode && mMarkup) {
         const MATRIX3D toWorld = mMarkup->GetTextScaling();
@@ -59,6 +60,8 @@ bool V4CMeasureSprite::HitTest(e3_HITTEST* hit, const MATRIX3D* matrix)
         if (mTextNode->CastObject(e3_TYPE_MESH)->HitTest(&onText, &toWorld) &&
             onText.hit.depth < hit->hit.depth) {
             hit->hit = onText.hit;
+            if (spriteFlags & e3_SPRITE_ONTOP)
+                hit->hit.depth = 0; // nothing is seen in front of it
             return true;
         }
     }

@@ -20,6 +20,7 @@
 #include <cmath>
 #include <cwchar>
 #include <span>
+#include <utility>
 
 namespace
 {
@@ -82,19 +83,22 @@ void V4CZQSnapObserver::MouseEvent(long x, long y, unsigned long flags)
         mCurrentSnap->Draw(HINTS, graphics, mScene, true);
 }
 
-// The outline of a cross-section goes before everything else, then the edge that is seen nearest to
-// the cursor, whatever part it belongs to.
+// The value of a measurement that is painted over everything goes before the outline of a
+// cross-section, and that before the edge that is seen nearest to the cursor, whatever part it
+// belongs to.
 std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePointsOnly)
 {
     const POINT2D cursor = {float(x), float(y)};
-    if (std::unique_ptr<V4CSnap> onOutline = HitTestXSection(cursor.x, cursor.y))
-        return onOutline;
     RAY3D ray;
     std::vector<e3_HITTESTITEM> hits;
     if (freePointsOnly) // they lie on what is seen under the cursor, if there is anything
         hits = HitTest(cursor, 0, ray);
     if (hits.empty())
         hits = HitTest(cursor, mTolerance3D, ray);
+    const bool isOnValue = !hits.empty() && hits[0].depth == 0;
+    if (std::unique_ptr<V4CSnap> onOutline =
+            isOnValue ? nullptr : HitTestXSection(cursor.x, cursor.y))
+        return onOutline;
     if (hits.empty())
         return nullptr;
     mHitNode = hits[0].node;
@@ -126,7 +130,8 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::FindSnap(long x, long y, bool freePo
     return found;
 }
 
-// From near to far.
+// From near to far. The lines of measurements come last: they begin at corners of the model, which
+// can be picked again.
 std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(const POINT2D& place, int tolerance,
                                                        RAY3D& ray) const
 {
@@ -151,7 +156,10 @@ std::vector<e3_HITTESTITEM> V4CZQSnapObserver::HitTest(const POINT2D& place, int
     for (const e3_HITTESTITEM* hit : e3Each<e3_HITTESTITEM>(collected))
         if (IsAcceptable(*hit))
             hits.push_back(*hit);
-    std::ranges::stable_sort(hits, {}, &e3_HITTESTITEM::depth);
+    std::ranges::stable_sort(hits, {}, [](const e3_HITTESTITEM& hit) {
+        const bool isLine = hit.kind == e3_HITKIND_SPRITEPOINT || hit.kind == e3_HITKIND_SPRITELINE;
+        return std::pair(isLine, hit.depth);
+    });
     return hits;
 }
 
