@@ -4,7 +4,9 @@
 #include "Tools/V4CMeasureCommandState.h"
 #include "Tools/V4CMeasureMarkup.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
+#include <numbers>
 
 namespace
 {
@@ -142,6 +144,29 @@ TEST_F(MeasureMarkup, ReadsRightFromBothSides)
     LookFrom(1);
     EXPECT_EQ(markup.builds.size(), 4u);
     EXPECT_TRUE(sees(false));
+}
+
+// Upright texts are read from below, and don't turn over with each small step of the view.
+TEST_F(MeasureMarkup, ReadsRightWhateverSideIsUp)
+{
+    const auto markup = std::make_shared<TestMarkup>(&state, 10, V4E_EDIT_INPLANE);
+    state.mMarkups.push_back(markup);
+    for (const float side : {-1.0f, 1.0f}) {
+        const struct {
+            float degrees; // by which the view has turned
+            float x;       // of the text's direction, in the model
+        } steps[] = {{0, 1},    {85, 1},   {95, 1},  {110, -1}, {180, -1},
+                     {265, -1}, {275, -1}, {290, 1}, {0, 1},    {270, 1}};
+        for (const auto& [degrees, x] : steps) {
+            const float turn = degrees * std::numbers::pi_v<float> / 180;
+            LookAlong({0, 0, -side}, {std::sin(turn), std::cos(turn), 0});
+            state.RepaintMarkupProcessing();
+            V4CMeasureMarkupDefinition shown;
+            markup->GetMarkupDefinition(&shown);
+            EXPECT_EQ(shown.textDirection[0], x) << degrees << " from " << side;
+            EXPECT_EQ(shown.textVertical[1], x) << degrees << " from " << side;
+        }
+    }
 }
 
 // The middle of the room is behind the eye.

@@ -85,12 +85,6 @@ POINT3D V4CMeasureCommandState::MoveInView(POINT3D point, float x, float y) cons
     return point;
 }
 
-POINT3D V4CMeasureCommandState::TurnToRead(const POINT3D& line, const POINT3D& at) const
-{
-    constexpr float RIGHT = 10, UP = 0.005f; // pixels
-    return Dot(line, MoveInView(at, RIGHT, -UP) - at) < 0 ? -line : line;
-}
-
 MATERIAL3D* V4CMeasureCommandState::GetLabelMaterial()
 {
     if (!mLabelMaterial)

@@ -93,8 +93,6 @@ public:
     CAMERATRANSFORM* GetLens() const;          // of the active viewport; may be null
     POINT3D WorldToView(POINT3D point) const;  // in pixels, without the depth
     POINT3D MoveInView(POINT3D point, float x, float y) const; // by pixels; y runs down
-    // A line along which a text is written at a point: from left to right, upright ones from below.
-    POINT3D TurnToRead(const POINT3D& line, const POINT3D& at) const;
     // The last step: a preview lasts until the next move, a measurement waits for the place of its
     // value. The host is asked for the outlines of the text, and may end all picks meanwhile.
     void ShowMarkup(std::unique_ptr<V4CMeasureMarkup> markup, bool preview);

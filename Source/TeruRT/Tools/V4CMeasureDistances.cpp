@@ -31,8 +31,7 @@ float V4CMeasureCommandState::process_distance_units(float distance)
     return distance * static_cast<float>(units_scale(mRenderContext->GetUnitsFromFile(), mUnits));
 }
 
-// The text of a preview runs along the screen, that of a measurement along the measured line, from
-// left to right.
+// The text of a preview runs along the screen, that of a measurement along the measured line.
 void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1, const POINT3D& p2,
                                                 float distance, V4EEditType editType, POINT3D delta)
 {
@@ -43,8 +42,7 @@ void V4CMeasureCommandState::point_point_markup(bool preview, const POINT3D& p1,
     }
     const POINT3D above = MoveInView(p1, 0, -PIXELS);
     const POINT3D viewer = -measure::get_view_direction(mScene, p1);
-    const POINT3D direction =
-        (preview ? MoveInView(p1, PIXELS, 0) - p1 : TurnToRead(p2 - p1, p1)).Normalize();
+    const POINT3D direction = (preview ? MoveInView(p1, PIXELS, 0) - p1 : p2 - p1).Normalize();
     const POINT3D vertical = Cross(viewer, direction);
 
     const float value = process_distance_units(distance);

@@ -45,11 +45,10 @@ void V4CMeasureCommandState::linear_markup(bool preview, const POINT3D& anchor1,
     POINT3D textVertical = MoveInView(anchor1, 0, -PIXELS) - anchor1;
     const bool isAlongLine = axisFlags & ALONGLINE;
     if (isAlongLine || (!preview && !(axisFlags & FACINGSCREEN))) { // flat, and never mirrored
-        const POINT3D line =
+        textDirection =
             isAlongLine
                 ? GetDimensionLine(anchor1, anchor2, direction1)
                 : measure::perpendicular_point_projection(beside, normal, anchor1) - anchor1;
-        textDirection = TurnToRead(line, anchor1);
         textVertical = Cross(normal, textDirection);
     }
 

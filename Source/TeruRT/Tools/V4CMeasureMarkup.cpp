@@ -195,9 +195,26 @@ unsigned long V4CMeasureMarkup::GetMarkupColor() const
     return snaps ? snaps->mHintColor : mLineColor;
 }
 
+// Texts are read from left to right, and upright ones from below.
+bool V4CMeasureMarkup::IsUpsideDown(float slack) const
+{
+    constexpr float UPRIGHT = 5e-4f; // sine
+    constexpr float STEP = 10;       // pixels: farther away the text may lead behind the eye
+    const float step = measure::screen_to_model_distance(STEP, mValuePoint, mCommandState->mScene);
+    const POINT3D way = (mCommandState->WorldToView(mValuePoint + mTextDirection * step) -
+                         mCommandState->WorldToView(mValuePoint))
+                            .Normalize();
+    const float toRight = way.x - UPRIGHT * way.y;
+    return (mReversed ? -toRight : toRight) < -slack;
+}
+
 void V4CMeasureMarkup::Rebuild(bool reversed)
 {
     mReversed = reversed;
+    if (IsUpsideDown(0)) {
+        mTextDirection = -mTextDirection;
+        mTextVertical = -mTextVertical;
+    }
     GenerateDisplay(reversed);
 }
 
@@ -215,7 +232,8 @@ void V4CMeasureMarkup::OnRepaint()
     const POINT3D viewDirection = measure::get_view_direction(mCommandState->mScene, mTextPosition);
     const bool isFacing = Dot(viewDirection, mFacingNormal) < 0;
     const bool isOnTop = mSprite->spriteFlags & e3_SPRITE_ONTOP;
-    if (isOnTop == isFacing && mReversed != isFacing)
+    constexpr float SLACK = 0.2f; // an upright text doesn't turn with each small step of the view
+    if (isOnTop == isFacing && mReversed != isFacing && !IsUpsideDown(SLACK))
         return;
     mOnTop = isFacing;
     Rebuild(!isFacing);

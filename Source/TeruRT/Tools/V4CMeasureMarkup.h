@@ -98,6 +98,7 @@ private:
 
     void RemoveSprite();
     void Rebuild(bool reversed);
+    bool IsUpsideDown(float slack) const; // by more than the slack, a sine
     void SwingAround(const POINT3D& origin, const POINT3D& direction);
     MATRIX3D GetTextScaling() const; // keeps the text as large on screen as it was built
 
