@@ -246,4 +246,39 @@ TEST_F(EdgeMeasure, PutsRadiiOutsideTheirCircles)
     }
 }
 
+// Whoever stands in a building has ends of edges behind the eye.
+TEST_F(EdgeMeasure, MeasuresBesideTheViewer)
+{
+    const auto getShown = [&] {
+        V4CMeasureMarkupDefinition shown;
+        state.mMarkups.back()->GetMarkupDefinition(&shown);
+        state.ProcessReset(true);
+        state.mFirstSnap = nullptr;
+        return shown;
+    };
+    const auto measure = [&](const SNAP& first, const SNAP& second) {
+        Pick(first);
+        Pick(second);
+        state.edge_edge(second.get(), false);
+        return getShown();
+    };
+    for (const float aside : {-0.2f, 0.2f}) {
+        LookFrom({4, 0.3f, 1.6f}, {1, aside, -0.15f});
+        const auto width = measure(Line({0, -2, 0}, {10, -2, 0}), Line({10, 2, 0}, {0, 2, 0}));
+        EXPECT_EQ(width.anchor1[0], 10) << "the end that is seen";
+        EXPECT_EQ(width.anchor2[0], 10);
+        const float slope = std::tan(30 * DEGREE);
+        for (const float start : {1.0f, 3.0f, 6.0f})
+            EXPECT_NEAR(measure(Line({start, start * slope, 0}, {9, 9 * slope, 0}),
+                                Line({0.5f, -0.5f * slope, 0}, {9, -9 * slope, 0}))
+                            .value,
+                        60, 1e-3);
+        for (const float wall : {-2.0f, 2.0f}) { // what leads away runs towards the middle
+            Pick(Line({0, wall, 0}, {10, wall, 0}));
+            state.process_single_snap(0, 0, false);
+            EXPECT_NEAR(getShown().textDirection[0], wall > 0 ? 1 : -1, 1e-5);
+        }
+    }
+}
+
 } // namespace

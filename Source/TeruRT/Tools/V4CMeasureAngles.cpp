@@ -120,19 +120,28 @@ bool V4CMeasureCommandState::angular_dim(V4CSnap* snap, bool preview)
                                             WorldToView(second.mStart), WorldToView(second.mEnd),
                                             &crossing))
         return false;
+    const double tolerance =
+        measure::length_tolerance(SAMEPLANE, {first.mStart.Length(), first.mEnd.Length(),
+                                              second.mStart.Length(), second.mEnd.Length()});
+    // Ends behind the eye mislead on the screen. Where the lines meet in the model, that tells.
+    _point3d on1, on2;
+    double part1, part2;
+    const bool areMeeting = LineToLineDistance(first.mStart, first.mEnd, second.mStart, second.mEnd,
+                                               &on1, &on2, &part1, &part2) &&
+                            (on1 - on2).Length() <= tolerance;
+    const auto fromCrossing = [&](const POINT3D& end) {
+        return areMeeting ? (end - on1).Length() : (WorldToView(end) - crossing).Length();
+    };
     struct LEG {
         POINT3D near, far;
     };
     const auto direct = [&](const V4CSnapGeometry& edge) {
-        const bool startsNear = (WorldToView(edge.mStart) - crossing).Length() <
-                                (WorldToView(edge.mEnd) - crossing).Length();
+        const bool startsNear = fromCrossing(edge.mStart) < fromCrossing(edge.mEnd);
         return startsNear ? LEG{edge.mStart, edge.mEnd} : LEG{edge.mEnd, edge.mStart};
     };
     const LEG leg1 = direct(first), leg2 = direct(second);
     const bool areTouching = (WorldToView(leg1.near) - WorldToView(leg2.near)).Length() < TOUCHING;
     const POINT3D plane = Cross(leg1.far - leg1.near, leg2.far - leg1.near).Normalize();
-    const double tolerance = measure::length_tolerance(
-        SAMEPLANE, {leg1.near.Length(), leg1.far.Length(), leg2.near.Length(), leg2.far.Length()});
     if (!areTouching && std::abs(Dot(plane, leg2.near - leg1.near)) > tolerance)
         return false;
 

@@ -5,6 +5,7 @@
 #include "Tools/V4CMeasureGeometry.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -76,18 +77,14 @@ void V4CMeasureCommandState::perpendicular_dim(V4CSnap* snap, bool preview, doub
     POINT3D seen[4];
     std::transform(ends, ends + 4, seen, [&](const POINT3D& end) { return WorldToView(end); });
 
-    // Which ends lie side by side: seen from the line between both starts, edges that run the same
-    // way end on the same side.
-    const POINT3D across = seen[2] - seen[0];
-    const auto side = [&](const POINT3D& end) {
-        return across.x * (end.y - seen[0].y) - across.y * (end.x - seen[0].x);
-    };
-    const float side1 = side(seen[1]), side2 = side(seen[3]);
-    const bool isOpposite = (side1 > 0 && side2 < 0) || (side1 < 0 && side2 > 0);
+    const bool isOpposite = Dot(ends[1] - ends[0], ends[3] - ends[2]) < 0;
     const int partner[2] = {isOpposite ? 3 : 2, isOpposite ? 2 : 3};
 
     const BOX3D model = get_screen_space_model_bounds();
+    const POINT3D forward = GetLens()->GetDirectionVector();
     const auto margin = [&](int end) {
+        if (Dot(measure::get_view_direction(mScene, ends[end]), forward) < 0)
+            return INFINITY; // it lies behind the eye
         const POINT3D middle = (seen[end] + seen[partner[end]]) * 0.5f;
         return std::min({middle.x - model.min.x, model.max.x - middle.x, middle.y - model.min.y,
                          model.max.y - middle.y});

@@ -55,7 +55,10 @@ void V4CMeasureMarkup::UpdateValuePosition(const POINT3D& viewPoint, bool onTop)
     const float slope = Dot(mNormal, direction);
     if (std::abs(slope) < 1e-7)
         return; // the measurement is seen from its edge
-    const POINT3D inPlane = origin - direction * (Dot(mNormal, origin - mAnchor1) / slope);
+    const float depth = -Dot(mNormal, origin - mAnchor1) / slope;
+    if (depth < 0 && !lens->IsOrtho())
+        return; // there its plane lies behind the eye
+    const POINT3D inPlane = origin + direction * depth;
 
     switch (mEditType) {
     case V4E_EDIT_INPLANE:
