@@ -102,8 +102,8 @@ gboolean Button(GtkWidget*, GdkEventButton* event, void*)
     if (!isUp)
         pressedX = event->x, pressedY = event->y;
     lastX = event->x, lastY = event->y;
-    if (event->button != 1 && event->button != 3)
-        return TRUE; // the middle button pans, whatever the tool
+    if (event->button != 1 && (event->button != 3 || IsChecked("measure")))
+        return TRUE; // the middle button pans, whatever the tool; the right one would measure
     unsigned long flags =
         Buttons(event->state) | (event->button == 1 ? V4E_MOUSE_LEFT : V4E_MOUSE_RIGHT);
     if (event->type == GDK_2BUTTON_PRESS)
@@ -137,6 +137,8 @@ gboolean Motion(GtkWidget*, GdkEventMotion* event, void*)
     GetViewSize(width, height);
     if (model && event->state & GDK_BUTTON2_MASK)
         Pan((event->x - lastX) / width, (event->y - lastY) / width);
+    else if (model && event->state & GDK_BUTTON3_MASK && IsChecked("measure"))
+        Zoom(std::exp((lastY - event->y) / 150)); // as fast as the other tools do
     else if (model)
         model->MouseEvent(std::lround(event->x), std::lround(event->y),
                           Buttons(event->state) | V4E_MOUSE_MOVE);
