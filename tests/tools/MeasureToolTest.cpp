@@ -167,6 +167,19 @@ TEST_F(MeasureTool, LeavesTheSectionAsItIs)
     EXPECT_EQ(scene->crossSection->revision, revision);
 }
 
+// A double click measures an edge. Beside one it is a pick like any other, also when the hand shakes.
+TEST_F(MeasureTool, TakesClicksOnOnePlaceForOne)
+{
+    settings.mode = 0;
+    Choose(L"Measure");
+    for (const float x : {-1.0f, -1.0f, -1.01f})
+        Click(x, 0.5f);
+    EXPECT_TRUE(Measurements().empty());
+    EXPECT_EQ(instance->GetSnapObserver()->NumberOfSnaps(), 1);
+    Click(-1.2f, 0.5f);
+    EXPECT_EQ(Measurements().size(), 1u);
+}
+
 TEST_F(MeasureTool, DeletesTheMeasurementThatWasClicked)
 {
     Choose(L"Measure");

@@ -18,6 +18,16 @@ void V4CMeasureCommandState::type_dispatch(V4CSnap* snap, bool preview)
                                 : mMode == MODE_CIRCULAR ? &State::process_circular_mode
                                 : mMode == MODE_POINTS   ? &State::freepoint_freepoint
                                                          : BYPICKS[mFirstSnap->mType][snap->mType];
+    // Two clicks on one place measure nothing.
+    constexpr float SAMEPLACE = 3; // pixels: so far the mouse may slip
+    const POINT3D point = snap->GetSnapPoint();
+    if (operation == &State::freepoint_freepoint &&
+        (point - mFirstSnap->GetSnapPoint()).Length() <
+            measure::screen_to_model_distance(SAMEPLACE, point, mScene)) {
+        if (!preview)
+            UndoPick();
+        return;
+    }
     (this->*operation)(snap, preview);
 }
 
