@@ -578,9 +578,10 @@ public:
     virtual void HandleUpdateDisplay() = 0; // paints again what Render has painted
     virtual void ResetScriptEngine() = 0;
 
-    // Puts the view into a widget, or moves and resizes it there; without a widget it gets a window
-    // of its own. Sizes come in pixels and in points, and the last four tell which part of the view
-    // can be seen (all 0: all of it).
+    // Puts the view into a container, such as a GtkLayout, or moves and resizes it there. False:
+    // the widget has no room for it. Without a widget it gets a window of its own. Sizes come in
+    // pixels and in points, and the last four tell which part of the view can be seen (all 0: all
+    // of it).
     virtual bool SetViewport(GtkWidget* widget, long x, long y, unsigned long width,
                              unsigned long height, double widthInPoints, double heightInPoints,
                              long clipX, long clipY, unsigned long clipWidth,

@@ -24,6 +24,26 @@ TEST_F(View, PaintsInEveryWidgetThatTheHostGives)
     }
 }
 
+// The view is a widget of its own, and stays where it is when another one can't take it in.
+TEST_F(View, NeedsAContainerWithRoom)
+{
+    AddCube();
+    GtkWidget* const content = gtk_event_box_new();
+    GtkWidget* const window = NewWindow(content);
+    ASSERT_TRUE(Show(content));
+    GtkWidget* const full = gtk_event_box_new();
+    gtk_container_add(GTK_CONTAINER(full), gtk_label_new("full"));
+    TestHost other;
+    for (GtkWidget* const widget : {gtk_drawing_area_new(), full, gtk_menu_bar_new(), content}) {
+        g_object_ref_sink(widget);
+        EXPECT_EQ(Show(widget), widget == content) << G_OBJECT_TYPE_NAME(widget);
+        EXPECT_FALSE(other->SetViewport(widget, 0, 0, 200, 150, 200, 150, 0, 0, 0, 0));
+        EXPECT_GT(Colors(content), 1u);
+        g_object_unref(widget);
+    }
+    gtk_widget_destroy(window);
+}
+
 // Hosts hand on each size that GTK gives their widget.
 TEST_F(View, IsContentWithItsPlace)
 {

@@ -28,6 +28,18 @@ constexpr uint16_t DRAWOPTIONS = 0xC09;
 // Windows of the X server end here, and so do sizes.
 int Pixels(unsigned long size) { return static_cast<int>(std::min(size, 32767ul)); }
 
+// The view is a widget of its own, which GTK puts into containers only. Some are full, or take only
+// a certain kind, such as menu items; containers of hosts needn't tell.
+bool HasRoom(GtkWidget* widget, const GtkWidget* child)
+{
+    if (child && child->parent == widget)
+        return true;
+    if (!GTK_IS_CONTAINER(widget))
+        return false;
+    const auto askType = GTK_CONTAINER_GET_CLASS(widget)->child_type;
+    return !askType || g_type_is_a(GTK_TYPE_DRAWING_AREA, askType(GTK_CONTAINER(widget)));
+}
+
 void child_size_allocate(GtkWidget* child, GdkRectangle* place, void*)
 {
     V4CResizeEmbeddedWindows(child, std::max(place->width, 1), std::max(place->height, 1));
@@ -129,7 +141,7 @@ GdkDrawable* V4CZQRenderContext::Gdk_Window(GtkWidget* widget, int kind)
 GtkWidget* V4CZQRenderContext::CreatePlatformWindow(GtkWidget* parent, long x, long y,
                                                     unsigned long width, unsigned long height)
 {
-    if (!gdk_display_get_default())
+    if (!gdk_display_get_default() || (parent && !HasRoom(parent, nullptr)))
         return nullptr;
     childWindow = gtk_drawing_area_new();
     gtk_widget_set_sensitive(childWindow, FALSE); // the mouse goes to the host's widget
@@ -273,6 +285,8 @@ bool V4CZQRenderContext::SetViewport(GtkWidget* widget, long x, long y, unsigned
                                      double newHeightInPoints, long newClipX, long newClipY,
                                      unsigned long newClipWidth, unsigned long newClipHeight)
 {
+    if (widget && !HasRoom(widget, childWindow))
+        return false;
     widthInPoints = newWidthInPoints;
     heightInPoints = newHeightInPoints;
     // The view's own place as its visible part means all of it.
