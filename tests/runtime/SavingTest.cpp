@@ -27,6 +27,12 @@ protected:
     {
         return static_cast<V4CTeruInstance*>(host.instance)->GetRenderContext()->GetScene();
     }
+    static BOX3D Bounds(const TestHost& host)
+    {
+        BOX3D box;
+        Scene(host)->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        return box;
+    }
     bool Save(const wchar_t* name, V4CConversionSettings* settings = nullptr)
     {
         ByteStream file("", name);
@@ -65,11 +71,56 @@ TEST_F(Saving, WritesTheModelTransformed)
         file.position = 0;
         TestHost reader;
         ASSERT_TRUE(reader->LoadObject(&file, false, nullptr));
-        BOX3D box;
-        Scene(reader)->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
-        EXPECT_LT((box.min - min).Length(), 1e-4);
-        EXPECT_LT((box.max - max).Length(), 1e-4);
+        Scene(*host)->SetTime(0, e3_ANIMATE_CLIPTIME); // as with each frame
+        for (const TestHost* const shown : {&reader, host.get()}) {
+            EXPECT_LT((Bounds(*shown).min - min).Length(), 1e-4);
+            EXPECT_LT((Bounds(*shown).max - max).Length(), 1e-4);
+        }
     }
+}
+
+// Twice, which doesn't make the tree deeper.
+TEST_F(Saving, MovesWhatIsAnimated)
+{
+    TSCENE3D* const scene = Scene(*host);
+    e3_NODE* const part = scene->lastChild;
+    auto* const controller = static_cast<e3_CONTROL*>(part->GetController(e3_PROP_TRANSFORM));
+    static_cast<TPosKey*>(controller->AddPositionKey(0, nullptr))->position = {1, 0, 0};
+    static_cast<TRotKey*>(controller->AddRotationKey(0, nullptr))->InitQ(QUAT(0, 0, 1, 0));
+    scene->SetTime(0, e3_ANIMATE_CLIPTIME);
+    V4CConversionSettings settings;
+    settings.transformKind = 0;
+    settings.scale[0] = 2;
+    settings.offset[1] = 3;
+    for (const auto& [min, max] : {std::pair(POINT3D(-14, -1, 0), POINT3D(2, 3, 0)),
+                                   {POINT3D(-28, 2, 0), POINT3D(4, 6, 0)}}) {
+        ASSERT_TRUE(Save(L"a.glb", &settings));
+        scene->SetTime(0, e3_ANIMATE_CLIPTIME);
+        EXPECT_LT((Bounds(*host).min - min).Length(), 1e-4);
+        EXPECT_LT((Bounds(*host).max - max).Length(), 1e-4);
+        EXPECT_EQ(part->parent->parent, scene);
+    }
+}
+
+// Records begin with 1.
+TEST_F(Saving, LeavesTheUnitUnlessAnotherOneIsAskedFor)
+{
+    TSCENE3D* const scene = Scene(*host);
+    scene->unitScale = 0.001f;
+    V4CConversionSettings settings;
+    for (const double unit : {1.0, 0.0, -5.0, HUGE_VAL, 0.5}) {
+        settings.unitScale = unit;
+        EXPECT_TRUE(Save(L"a.glb", &settings));
+        EXPECT_EQ(scene->unitScale, unit == 0.5 ? 0.5f : 0.001f) << unit;
+    }
+}
+
+TEST_F(Saving, RefusesToMoveTheModelNowhere)
+{
+    V4CConversionSettings settings;
+    settings.offset[0] = NAN;
+    EXPECT_FALSE(Save(L"a.glb", &settings));
+    EXPECT_EQ(Bounds(*host).max, POINT3D(8, 0, 4));
 }
 
 TEST_F(Saving, RefusesWhatCantBeWritten)

@@ -17,7 +17,6 @@ public:
     {
         context.SetValueF(&format, name, static_cast<float>(value));
     }
-    bool IsOn(const char* name) { return context.GetValueI(&format, name, 0); }
 
 private:
     e3_CONTEXT& context;

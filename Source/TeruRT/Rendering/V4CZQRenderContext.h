@@ -130,6 +130,7 @@ public:
     void CreateTMControllers();
     void UpdateTMControllers();
     static e3_CONTROL* TransformOf(e3_NODE* node); // its controller, or null
+    static void MoveUnkeyedController(e3_NODE& node); // to where the node has been put
 
     // --- The cross-section, as the host's record
     void GetCrossSection(V4CCrossSectionInfo& info) const;
@@ -152,7 +153,7 @@ private:
     void PlaceToolToggle(const int (&place)[2]);
     void ShowAll();              // moves the camera to where it sees the whole model
     void FitZoom(e3_NODE& node); // of an orthographic camera, so that it shows the node
-    void TransformModel(const V4CConversionSettings& settings, bool withAnimation);
+    bool TransformModel(const V4CConversionSettings& settings);
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
                           const V4CConversionSettings& settings);
 

@@ -59,7 +59,7 @@ bool HasLoadedObjects(const TSCENE3D& scene, uint32_t after)
     return false;
 }
 
-// Without keys, a controller moves its node to its own matrix.
+// Without keys, a controller moves its node to its own matrix with the next change of time.
 void TakeMatrix(e3_CONTROL* controller, e3_NODE* node)
 {
     MATRIX3D matrix;
@@ -144,6 +144,12 @@ void V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings* settings)
 e3_CONTROL* V4CZQRenderContext::TransformOf(e3_NODE* node)
 {
     return static_cast<e3_CONTROL*>(node->GetController(e3_PROP_TRANSFORM));
+}
+
+void V4CZQRenderContext::MoveUnkeyedController(e3_NODE& node)
+{
+    if (e3_CONTROL* const controller = TransformOf(&node); controller && !controller->Animatable())
+        TakeMatrix(controller, &node);
 }
 
 void V4CZQRenderContext::PostProcessScene()

@@ -43,18 +43,6 @@ long CountPictures(e3_NODE& node)
     return count;
 }
 
-// A controller without keys holds a place of its own, to which it would take the node back with the
-// next change of time.
-void MoveUnkeyedController(e3_NODE& node)
-{
-    auto* const controller = static_cast<e3_CONTROL*>(node.GetController(e3_PROP_TRANSFORM));
-    if (!controller || controller->Animatable())
-        return;
-    MATRIX3D matrix;
-    node.GetMatrix(&matrix, false);
-    controller->SetLocalMatrix(&matrix);
-}
-
 // Changes one node.
 long ChangeNode(e3_NODE& node, V4ENodeParam param, void* value)
 {
@@ -89,11 +77,11 @@ long ChangeNode(e3_NODE& node, V4ENodeParam param, void* value)
         return DONE;
     case V4E_NODE_MATRIX:
         node.SetMatrix(static_cast<MATRIX3D*>(value), false);
-        MoveUnkeyedController(node);
+        V4CZQRenderContext::MoveUnkeyedController(node);
         return DONE;
     case V4E_NODE_WORLDMATRIX:
         node.SetWorldMatrix(static_cast<MATRIX3D*>(value), false);
-        MoveUnkeyedController(node);
+        V4CZQRenderContext::MoveUnkeyedController(node);
         return DONE;
     case V4E_NODE_WIDENAME:
         node.SetNameW(static_cast<wchar_t*>(value));

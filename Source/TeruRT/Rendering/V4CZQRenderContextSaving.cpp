@@ -3,7 +3,6 @@
 #include "Foundation/E3GCError.h"
 #include "Foundation/E3GCFileFormat.h"
 #include "Foundation/E3GCFileType.h"
-#include "Math/E3GCAffine.h"
 #include "Rendering/V4CFormatOptions.h"
 #include "Rendering/V4CReduceOptions.h"
 #include "Rendering/V4CZQCrossOverStream.h"
@@ -12,7 +11,9 @@
 #include "Scene/E3GCScene.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
+#include <vector>
 
 namespace
 {
@@ -106,19 +107,6 @@ MATRIX3D GetTransform(const V4CConversionSettings& settings, const BOX3D& bounds
     return transform;
 }
 
-void MoveController(e3_CONTROL& controller, const MATRIX3D& before, const MATRIX3D& after)
-{
-    if (!controller.activeRange) {
-        controller.SetLocalMatrix(&after);
-        return;
-    }
-    MATRIX3D change;
-    change.SetM2(after, before);
-    AFFINEPARTS parts;
-    change.AffineDecompose(parts);
-    controller.Transform(0, parts, TRANSFORMMODE_ALLKEYS, nullptr);
-}
-
 } // namespace
 
 bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSettings* settings)
@@ -136,10 +124,14 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
         const e3_PTR<e3_CONTEXT> operation =
             e3Take(settings ? api->CreateContext(3, e3_WORD(words)) : api->CreateContext(0, 0));
         if (settings) {
-            e3SetFloat(scene, SCENE_PARAM_UNITSCALE, float(settings->unitScale));
+            if (!TransformModel(*settings))
+                return false;
+            // Records begin with 1, which hosts send without thinking of units.
+            if (const auto unit = float(settings->unitScale);
+                unit > 0 && unit != 1 && std::isfinite(unit))
+                e3SetFloat(scene, SCENE_PARAM_UNITSCALE, unit);
             V4CFormatOptions options(*operation, file);
             SetOptions(options, *settings);
-            TransformModel(*settings, options.IsOn("anim\\enable"));
         }
         scene->Update(0);
         if (ExportScene(*scene, stream, *type, operation)) {
@@ -156,22 +148,33 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
     });
 }
 
-// The scene is left like that. A controller that isn't told puts its node back with the next frame.
-void V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings, bool withAnimation)
+// The scene is left like that. False: no model could be there.
+bool V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings)
 {
     const MATRIX3D transform = GetTransform(settings, GetBounds(*scene));
-    for (e3_NODE *node = scene->firstChild, *next = nullptr; node; node = next) {
-        next = node->next;
-        if (node->CastObject(e3_TYPE_LIGHT) || node->CastObject(e3_TYPE_CAMERA))
-            continue;
-        MATRIX3D before, after;
-        node->GetMatrix(&before, false);
+    const double* const elements = &transform.m[0][0];
+    if (!std::all_of(elements, elements + 16,
+                     [](double element) { return std::isfinite(element); }))
+        return false;
+    if (transform.IsIdentity(0))
+        return true;
+    std::vector<e3_NODE*> parts;
+    for (e3_NODE* node = scene->firstChild; node; node = node->next)
+        if (!node->CastObject(e3_TYPE_LIGHT) && !node->CastObject(e3_TYPE_CAMERA))
+            parts.push_back(node);
+    for (e3_NODE* node : parts) {
+        // Keys can't take up every transform, and would put their node back. A parent can.
+        if (const e3_CONTROL* const controller = TransformOf(node);
+            controller && controller->ranges) {
+            const e3_PTR<e3_NODE> parent = e3Take(e3_NODE::Create(scene));
+            parent->SetParent(scene);
+            node->SetParent(parent);
+            node = parent;
+        }
         node->Transform(&transform, true);
-        node->GetMatrix(&after, false);
-        e3_CONTROL* const controller = withAnimation ? TransformOf(node) : nullptr;
-        if (controller)
-            MoveController(*controller, before, after);
+        MoveUnkeyedController(*node);
     }
+    return true;
 }
 
 // --- Conversion
