@@ -68,6 +68,7 @@ protected:
 TEST_F(Loading, ShowsTheWholeModelUnlessItIsAdded)
 {
     const V4CCameraInfo before = Camera();
+    EXPECT_EQ(before.farClip, -1); // it follows the model, however large or tiny one is
     ASSERT_TRUE(Load(TRIANGLE, L"a.obj", true));
     EXPECT_EQ(Camera().targetDistance, before.targetDistance);
     const long nodes = (*host)->GetNumNodes();

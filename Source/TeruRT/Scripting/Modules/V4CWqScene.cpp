@@ -198,7 +198,6 @@ void V4CWqScene::SetDefaults()
         {SCENE_COLOR_EXTRA + 3, WHITE},
     };
     constexpr float EXTRACOLORAMOUNT = 0.4f;
-    constexpr float FAR = 10000, NEAR = 0.1f;
     scene->SetParam(SCENE_PARAM_GRIDMODE, GRID_MODE_OFF, e3_VALUE_INT);
     scene->SetParam(SCENE_PARAM_STOREDNORMALS, true, e3_VALUE_BOOL);
     scene->SetParam(SCENE_PARAM_SHOWHIDDEN, true, e3_VALUE_BOOL);
@@ -206,8 +205,6 @@ void V4CWqScene::SetDefaults()
         scene->SetColor(entry, color);
     for (int i = 0; i < 4; ++i)
         e3SetFloat(scene, SCENE_PARAM_EXTRACOLORAMOUNT + i, EXTRACOLORAMOUNT);
-    if (e3_CAMERA* const camera = GetActiveE3Camera())
-        camera->SetFarNearClip(FAR, NEAR);
 }
 
 void V4CWqScene::UpdateCollections()
