@@ -26,8 +26,8 @@
 // - Any callback may call the instance again, and even retire it.
 // - Operations that answer a long answer 0 (done), 1 (refused) or 2 (not available: the view or the
 //   script engine doesn't exist). No operation throws.
-// - Texts are zero-terminated: wchar_t is UTF-32, char is 8-bit text, short is UTF-16. The callee
-//   copies what it wants to keep.
+// - Texts are zero-terminated: wchar_t is UTF-32, char is the locale's or UTF-8, short is UTF-16.
+//   The callee copies what it wants to keep.
 // - Records belong to the host. The runtime fills or reads them during the call.
 // - Colours are red, green and blue, each from 0 to 1. Lengths are in the units of the model,
 //   angles in radians unless a record says otherwise.

@@ -209,8 +209,7 @@ long V4CTeruInstance::EvalJS(const wchar_t* script)
 
 long V4CTeruInstance::EvalJS(const char* script)
 {
-    return InScripts(1l,
-                     [&](auto& engine) { return script ? engine.EvalJS(V4CString(script)) : 0; });
+    return InScripts(1l, [&](auto& engine) { return engine.EvalJS(V4CString::fromHost(script)); });
 }
 
 bool V4CTeruInstance::RunScript(V4CRuntimeStream* stream, bool reset, long timeout)

@@ -70,8 +70,7 @@ int V4COutboundVariant::GetString(char* buffer)
     if (!buffer || !isMeasured) {
         text.clear();
         QxCore::guarded([&] {
-            const char* const bytes = GetPlain().toString().encode(nullptr);
-            text.assign(bytes, QxCore::String::getEncodedLength());
+            text = V4CString(GetPlain().toString()).forHost();
             return 0;
         });
     }

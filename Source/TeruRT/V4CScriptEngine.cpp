@@ -123,7 +123,7 @@ void V4CScriptEngine::HandleESError()
     const V4CString report = V4CString(place) + error.message + "\n";
     V4CTeruInstance* const instance = GetInstance();
     instance->DebugPrint(report);
-    std::string text = report.encode(nullptr);
+    std::string text = report.forHost();
     instance->ScriptEngineEventNotify(V4E_SCRIPT_ERROR, text.data());
 }
 
@@ -165,9 +165,8 @@ bool V4CScriptEngine::RunScript(V4CRuntimeStream* stream, bool reset, long runTi
         bytes.append(buffer, count);
     if (IsRetired())
         return false;
-    V4CString text;
-    text.decode(bytes.data(), ToInt(bytes.size()), nullptr);
-    return EvalWithErrorHandling(text, runTimeout ? runTimeout : timeout);
+    return EvalWithErrorHandling(V4CString::fromHost(bytes.c_str()),
+                                 runTimeout ? runTimeout : timeout);
 }
 
 // --- Values for the host
@@ -204,7 +203,7 @@ void V4CScriptEngine::DropGlobalContext()
 
 bool V4CScriptEngine::ExternGet(const Variant& object, const char* name, Variant& value)
 {
-    return Finish(engine->get(object, Variant(name), value, 0));
+    return Finish(engine->get(object, Variant(V4CString::fromHost(name)), value, 0));
 }
 
 bool V4CScriptEngine::ExternPut(const Variant& object, const char* name,
@@ -212,7 +211,7 @@ bool V4CScriptEngine::ExternPut(const Variant& object, const char* name,
 {
     Variant stored;
     GetInstance()->SetQxCoreVariant(stored, value, nullptr);
-    return Finish(engine->put(object, Variant(name), stored, 0));
+    return Finish(engine->put(object, Variant(V4CString::fromHost(name)), stored, 0));
 }
 
 bool V4CScriptEngine::ExternConvert(Variant& value)

@@ -26,7 +26,7 @@ void V4CTeruInstance::SetQxCoreVariant(Variant& out, V4CRuntimeScriptVariant* va
         if (length > 0)
             value->GetString(text.data());
         text.back() = 0;
-        return out.setString(text.data());
+        return out.setString(V4CString::fromHost(text.data()));
     }
     case V4E_SCRIPT_OBJECT:
         if (value->IsKeloObject())

@@ -1,6 +1,12 @@
 #include "V4CString.h"
 
+#include "Foundation/E3GCString.h"
+
 #include <cwchar>
+
+V4CString V4CString::fromHost(const char* text) { return V4CString(e3Wide(text).c_str()); }
+
+std::string V4CString::forHost() const { return e3Narrow(getWBuffer()); }
 
 const wchar_t* V4CString::getUniqueWBuffer() const
 {

@@ -3,6 +3,8 @@
 
 #include "Text/QxString.h"
 
+#include <string>
+
 class V4CString : public QxCore::String
 {
 public:
@@ -10,6 +12,10 @@ public:
     V4CString() = default;
     V4CString(const QxCore::String& text) : QxCore::String(text) {}
     V4CString(const wchar_t* text) : QxCore::String(reinterpret_cast<const unsigned*>(text)) {}
+
+    // The host's texts of 8 bits, which the engine reads and writes alike: the locale's or UTF-8.
+    static V4CString fromHost(const char* text);
+    std::string forHost() const;
 
     // Valid until the thread encodes another text.
     const wchar_t* getWBuffer() const { return reinterpret_cast<const wchar_t*>(encodeUtf32()); }

@@ -71,7 +71,7 @@ int V4CWqExternalWrapper::getIDForName(const String& name, int& id, InfoType& ty
         return 0;
     id = nextID++;
     type = INFO_READWRITE;
-    names.registerProperty(name.encode(nullptr), id, LANGUAGE_SCRIPT | INFO_READWRITE, "any");
+    names.registerProperty(name, id, LANGUAGE_SCRIPT | INFO_READWRITE, "any");
     return 0;
 }
 
@@ -87,7 +87,7 @@ int V4CWqExternalWrapper::get(int id, Variant& result, Error* error) const
             return ERR_INVALIDOBJECT;
         HostValue answer;
         const V4CTeruInstance::Pause pause(*instance);
-        const std::string bytes = name.encode(nullptr);
+        const std::string bytes = V4CString(name).forHost();
         if (object->Get(bytes.c_str(), &answer.value) || !answer.value)
             return ERR_NOTIMPLEMENTED;
         result.doErase();
@@ -109,7 +109,7 @@ int V4CWqExternalWrapper::put(int id, const Variant& value, Error* error)
             return ERR_INVALIDOBJECT;
         const HostValue given(new V4COutboundVariant(instance, value));
         const V4CTeruInstance::Pause pause(*instance);
-        const std::string bytes = name.encode(nullptr);
+        const std::string bytes = V4CString(name).forHost();
         return object->Put(bytes.c_str(), given.value) ? ERR_NOTIMPLEMENTED : 0;
     });
     return setError(code, id, error, false);

@@ -255,7 +255,7 @@ public:
         ids.forEach(ids.destroy, 0);
     }
 
-    void registerProperty(const char* name, int id, int flags, const char* type)
+    void registerProperty(const String& name, int id, int flags, const char* type)
     {
         propIDInfo* known = ids.find(id);
         if (known) {
@@ -265,16 +265,15 @@ public:
             ids.set(id, info.get());
             known = info.release();
         }
-        if (!name || !*name)
+        if (name.isEmpty())
             return;
-        const String key(name);
         auto info = std::make_unique<dynPropNameInfo>(id, flags);
-        const std::unique_ptr<dynPropNameInfo> previous(names.remove(key, false));
+        const std::unique_ptr<dynPropNameInfo> previous(names.remove(name, false));
         if (previous)
             ids.find(previous->id)->names = MANYNAMES;
-        names.set(key, info.get(), false);
+        names.set(name, info.get(), false);
         info.release();
-        known->name = key;
+        known->name = name;
         known->names = std::min(known->names + 1, MANYNAMES);
     }
 
@@ -369,6 +368,11 @@ LivePropertyManager::LivePropertyManager(const LivePropertyInfo* rows)
 LivePropertyManager::~LivePropertyManager() { impl->release(); }
 
 void LivePropertyManager::registerProperty(const char* name, int id, int flags, const char* type)
+{
+    registerProperty(String(name), id, flags, type);
+}
+
+void LivePropertyManager::registerProperty(const String& name, int id, int flags, const char* type)
 {
     if (const LivePropertyInfo* const rows = impl->getStaticPropertyList()) {
         auto own = std::make_unique<DynamicPropertyManager>();

@@ -37,6 +37,7 @@ public:
     ~LivePropertyManager() override;
 
     void registerProperty(const char* name, int id, int flags, const char* type);
+    void registerProperty(const String& name, int id, int flags, const char* type);
     void registerProperty(const LivePropertyInfo& row);
     // Takes the rows in place of the static table, or adds them to the tables of its own.
     void registerProperties(const LivePropertyInfo* rows);

@@ -183,6 +183,24 @@ TEST_F(HostValues, ReachScriptsAndComeBack)
     add->Release();
 }
 
+// Names and texts, on all ways between host and scripts.
+TEST_F(HostValues, HaveAnyLetter)
+{
+    HostObject* const size = new HostObject("größer");
+    object->Put("größe", size);
+    size->Release();
+    EXPECT_EQ(host.Value("'ß'.length + object.größe.length"), L"7");
+    host.Run("object['höhe'] = 5; höhe = object.größe + '!'");
+    EXPECT_TRUE(object->properties.count("höhe"));
+    V4CRuntimeScriptVariant* const height = Get("höhe");
+    std::string text(height->GetString(nullptr), 0);
+    height->GetString(text.data());
+    EXPECT_EQ(text, "größer!");
+    global->Put("länge", height);
+    EXPECT_EQ(host.Value("länge.length"), L"7");
+    height->Release();
+}
+
 TEST_F(HostValues, AreCalledWithTheirOwner)
 {
     HostObject* const function =

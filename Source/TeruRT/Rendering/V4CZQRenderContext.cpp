@@ -120,7 +120,7 @@ bool V4CZQRenderContext::GetPluginPath(V4CString& folder)
     if (!place || !configuration)
         return false;
     const std::string path = std::string(place) + "/" + configuration + "/plug_ins3d";
-    folder = V4CString(e3Wide(path.c_str()).c_str());
+    folder = V4CString::fromHost(path.c_str());
     return true;
 }
 
