@@ -21,6 +21,8 @@
 //     V4CRetireInstanceRT(view);
 //
 // What holds everywhere:
+// - Models, pictures and frames need the modules in TeruRT/plug_ins3d beside the library, or in
+//   $DRAV_INSTALL_DIR/$DRAV_CONFIG/plug_ins3d if both variables are set before the first instance.
 // - Everything runs on the thread that calls, and that is GTK's. The runtime has no timer of its
 //   own: scripts and animations go on with TimeStep, and nothing is painted except by Render.
 // - Any callback may call the instance again, and even retire it.
@@ -277,7 +279,9 @@ struct V4CCameraInfo {
     double bindingReference = 1; // the scale at which an absolute binding was made
     double nearClip = -1;
     double farClip = -1;
-    bool clipValid = false;    // without it the clip distances follow the model
+    // Without it the clip distances follow the model. Reading a camera whose distances do clears
+    // it, but none sets it.
+    bool clipValid = false;
     double targetDistance = 1; // from the eye; what the rotate tool turns around
     double widthInPoints = 1;  // of the view; used when positive
     double heightInPoints = 1;
@@ -611,7 +615,7 @@ public:
     virtual long SetParameter(V4EParameterSelector selector, void* value) = 0;
 
     // --- The model as a tree. A node is a handle that holds as long as the node exists: whatever
-    // runs scripts may end it. Null stands for the root.
+    // runs scripts may end it. Where a parent is asked for, null stands for the root.
     virtual long GetNumChildren(void* node) = 0; // 2 without a view, too
     virtual void* GetNthChild(void* node, long n) = 0;
     virtual void* GetNodeByName(const char* name) = 0;

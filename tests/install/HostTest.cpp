@@ -57,8 +57,7 @@ TEST(Install, LetsTheHostOfTheFirstPageShowAModel)
     const pid_t host = fork();
     if (!host) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        setenv("DRAV_INSTALL_DIR", (place + "/lib").c_str(), 1);
-        setenv("DRAV_CONFIG", "TeruRT", 1);
+        unsetenv("DRAV_INSTALL_DIR");
         setenv("LD_LIBRARY_PATH", (place + "/lib").c_str(), 1);
         execl(folder.File("host").c_str(), "host", folder.File("Würfel.obj").c_str(), nullptr);
         _exit(1);

@@ -17,6 +17,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <dlfcn.h>
+#include <filesystem>
 #include <gtk/gtk.h>
 #include <tuple>
 
@@ -112,15 +114,23 @@ V4CZQRenderContext::~V4CZQRenderContext()
     CloseWindow();
 }
 
-// The host names the folder by two variables; without them there are no modules from outside.
+// The host may name the folder by two variables. Without them it is the installed one, beside this
+// library, which may have been loaded through a link.
 bool V4CZQRenderContext::GetPluginPath(V4CString& folder)
 {
     const char* const place = getenv("DRAV_INSTALL_DIR");
     const char* const configuration = getenv("DRAV_CONFIG");
-    if (!place || !configuration)
+    std::filesystem::path path;
+    static const char inLibrary = 0;
+    Dl_info library;
+    std::error_code error;
+    if (place && configuration)
+        path = std::filesystem::path(place) / configuration;
+    else if (dladdr(&inLibrary, &library))
+        path = std::filesystem::canonical(library.dli_fname, error).parent_path() / "TeruRT";
+    else
         return false;
-    const std::string path = std::string(place) + "/" + configuration + "/plug_ins3d";
-    folder = V4CString::fromHost(path.c_str());
+    folder = V4CString::fromHost((path / "plug_ins3d").c_str());
     return true;
 }
 
