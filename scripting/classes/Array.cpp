@@ -115,27 +115,31 @@ void rotate(Value* first, Value* middle, Value* last)
 }
 
 // Brings count elements to another place of the same object, holes too. What they leave behind is
-// anything: the caller writes over it or deletes it.
-void moveElements(Object& object, unsigned from, unsigned to, unsigned count)
+// anything: the caller writes over it or deletes it. False, and nothing has moved, when the script
+// must end.
+[[nodiscard]] bool moveElements(Object& object, unsigned from, unsigned to, unsigned count)
 {
     if (from == to || !count)
-        return;
+        return true;
     const unsigned end = std::max(from, to) + count;
     if (Value* const all = object.dense(end)) {
         if (to < from)
             rotate(all + to, all + from, all + from + count);
         else
             rotate(all + from, all + from + count, all + to + count);
-        return;
+        return true;
     }
     std::vector<std::pair<unsigned, Variant>> moved;
     forElements(object, from, from + count, [&](unsigned at, Value value) {
         const Owned held(value);
         toVariant(held, moved.emplace_back(at - from + to, Variant()).second);
     });
+    if (!object.getEngine()->good()) // some are missing
+        return false;
     object.deleteIndexProperties(to, to + count - 1);
     for (const auto& [at, value] : moved)
         object.writeElement(at, fromVariant(value));
+    return true;
 }
 
 // Appends the elements to a list at the given index.
@@ -196,29 +200,30 @@ String textOfElement(RealEngine& engine, Value value, int method)
     return String();
 }
 
-void appendTimes(String& text, const String& separator, double times)
+void appendTimes(RealEngine& engine, String& text, const String& separator, double times)
 {
     if (times * separator.length() > INT_MAX)
         throw std::bad_alloc();
-    for (; !separator.isEmpty() && times > 0; --times)
+    for (; !separator.isEmpty() && times > 0 && engine.good(); --times)
         text += separator;
 }
 
 // Texts of all elements; write adds one to the text. Missing elements only leave their separators.
 template<typename Write> String joinElements(Object& self, const String& separator, Write write)
 {
+    RealEngine& engine = *self.getEngine();
     const unsigned count = getLength(self);
     String text;
     unsigned last = 0; // the element that the text has come to
     forElements(self, 0, count, [&](unsigned at, Value value) {
         const Owned held(value);
-        appendTimes(text, separator, at - last);
+        appendTimes(engine, text, separator, at - last);
         last = at;
         if (!held->isNothing())
             write(text, held);
     });
-    if (count && self.getEngine()->good())
-        appendTimes(text, separator, count - 1 - last);
+    if (count)
+        appendTimes(engine, text, separator, count - 1 - last);
     return text;
 }
 
@@ -367,7 +372,8 @@ void shift(Arguments& a)
     toVariant(held, *a.result);
     if (!count)
         return;
-    moveElements(self, 1, 0, count - 1);
+    if (!moveElements(self, 1, 0, count - 1))
+        return;
     self.deleteIndexProperties(count - 1, count - 1);
     setLength(self, count - 1);
 }
@@ -382,7 +388,8 @@ void unshift(Arguments& a)
     if (self.dense(count)) // then all stays in one block
         for (unsigned i = 0; i < added; ++i)
             self.writeElement(count + i, Value());
-    moveElements(self, 0, added, count);
+    if (!moveElements(self, 0, added, count))
+        return;
     for (unsigned i = 0; i < added; ++i)
         self.writeElement(i, fromVariant(a.arg(i)));
     a.result->setDouble(newLength);
@@ -464,7 +471,8 @@ void splice(Arguments& a)
     if (added > removed && self.dense(count))
         for (double at = count; at < newLength; ++at)
             self.writeElement(static_cast<unsigned>(at), Value());
-    moveElements(self, rest, start + added, count - rest);
+    if (!moveElements(self, rest, start + added, count - rest))
+        return;
     if (newLength < count)
         self.deleteIndexProperties(static_cast<unsigned>(newLength), count - 1);
     if (newLength != count)
@@ -611,6 +619,8 @@ void sort(Arguments& a)
     const unsigned count = getLength(self);
     Sorter sorter(a.realEngine(), function.get());
     forElements(self, 0, count, [&](unsigned, Value value) { sorter.add(value); });
+    if (!a.engine->good()) // some are missing
+        return;
     sorter.sort();
     if (count) {
         self.deleteIndexProperties(0, count - 1);

@@ -135,3 +135,18 @@ TEST_F(Arrays, OfHugeLengthCostOnlyWhatTheyHold)
     });
     EXPECT_EQ(run("a.join()").substr(0, 3), "-28");
 }
+
+TEST_F(Arrays, LoseNothingWhenTheirTimeIsUp)
+{
+    const char* const changes[] = {"a.unshift(0); a.shift()", "a.splice(0, 0, 0); a.splice(0, 1)",
+                                   "a.sort()"};
+    for (const char* const change : changes) {
+        run("a = []; for (i = 0; i < 20000; i++) a[2 * i] = 1");
+        engine->setTimeout(250);
+        EXPECT_EQ(run(std::string("while (true) { ") + change + " }").substr(0, 3), "-35");
+        engine->setTimeout(0);
+        EXPECT_EQ(run("var ones = 0; for (i in a) ones += a[i]; ones"), "20000") << change;
+    }
+    engine->setTimeout(250);
+    EXPECT_EQ(run("a = []; a[300000000] = 1; a.join()").substr(0, 3), "-35");
+}
