@@ -56,7 +56,7 @@ public:
 
     Value value(jsRunner& runner) const override
     {
-        execute(runner);
+        jsOpLocalAssign::execute(runner);
         return runner.status ? Value() : keep(runner.slots[slot]);
     }
     int execute(jsRunner& runner) const override
@@ -135,6 +135,17 @@ private:
 
 // --- Compound assignments
 
+// Appends in place, where nothing is copied when nobody else has the text. False when another one
+// has come to the place since old was read there.
+bool grow(Value& place, Owned& old, Value tail)
+{
+    if (place.tag != Value::TEXT || place.pointer != old->pointer)
+        return false;
+    old = Value();
+    extend(place, tail);
+    return true;
+}
+
 // To members, and to names that must be looked for. What is missing counts as undefined.
 template<class Kernel>
 Value updateRef(jsRunner& runner, const jsOpcode& target, const jsOpcode& right)
@@ -155,10 +166,9 @@ Value updateRef(jsRunner& runner, const jsOpcode& target, const jsOpcode& right)
             return result;
         }
     } else if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
-        // The object lets go of the text, so that it can grow in place.
         Value* const place = ref.object->place(ref.id);
-        if (place && place->tag == Value::TEXT && place->pointer == old->pointer)
-            assign(*place, Value());
+        if (place && grow(*place, old, b))
+            return keep(*place);
         result = appended(old.give(), b);
     } else {
         result = binary(runner, Kernel::OPERATION, old, b);
@@ -188,6 +198,43 @@ struct NamePlace {
     NameSite name;
 };
 
+// Of an object that a variable or `this` leads to, maybe over others.
+class MemberPlace
+{
+public:
+    explicit MemberPlace(const Operand& member) : first(getFirst(member)), name(first.slot)
+    {
+        for (Operand at = member; at.kind == Operand::MEMBER; at = at.object->asOperand())
+            path.insert(path.begin(), at.slot);
+    }
+
+    Value* find(jsRunner& runner) const
+    {
+        Object* object = runner.thisObject;
+        if (first.kind != Operand::THIS) {
+            const Value* const variable =
+                first.kind == Operand::SLOT ? &runner.slots[first.slot] : name.find(runner);
+            object = variable ? variable->getObject() : nullptr;
+        }
+        Value* at = nullptr;
+        for (const int id : path) {
+            at = object ? object->place(id) : nullptr;
+            object = at ? at->getObject() : nullptr;
+        }
+        return at;
+    }
+
+private:
+    static Operand getFirst(const Operand& place)
+    {
+        return place.kind == Operand::MEMBER ? getFirst(place.object->asOperand()) : place;
+    }
+
+    const Operand first;
+    const NameSite name; // if that is one
+    std::vector<int> path;
+};
+
 // s = s + a + b: as with "+=", a text grows in place.
 template<class Assign, class Place> class jsOpAppend : public Assign
 {
@@ -201,16 +248,20 @@ public:
     Value value(jsRunner& runner) const override
     {
         Owned sum;
-        return append(runner, sum) ? sum.give() : Assign::value(runner);
+        if (wasText && append(runner, sum))
+            return sum.give();
+        const Value other = Assign::value(runner);
+        wasText = other.tag == Value::TEXT;
+        return other;
     }
     int execute(jsRunner& runner) const override
     {
-        Owned sum;
-        return append(runner, sum) ? runner.status : Assign::execute(runner);
+        drop(value(runner));
+        return runner.status;
     }
 
 private:
-    // False when the variable has no text. After an error there is no sum.
+    // False when the place has no text. After an error there is no sum.
     bool append(jsRunner& runner, Owned& result) const
     {
         Value* at = place.find(runner);
@@ -235,8 +286,10 @@ private:
                 return true;
         }
         at = place.find(runner);
-        if (at && at->tag == Value::TEXT && at->pointer == sum->pointer)
-            assign(*at, Value());
+        if (at && sum->tag == Value::TEXT && grow(*at, sum, tail)) {
+            result = keep(*at);
+            return true;
+        }
         if (sum->tag == Value::TEXT)
             sum = appended(sum.give(), tail);
         this->target->store(runner, keep(sum));
@@ -247,6 +300,7 @@ private:
 
     const Place place;
     const std::vector<const jsOpcode*> terms; // the source's
+    mutable bool wasText = false;             // the last sum: numbers needn't look for the place
 };
 
 template<class Kernel, class Place, class Right> class jsOpUpdate : public jsOpcode
@@ -301,10 +355,8 @@ private:
         if (Right::OWNS && !(at = place.find(runner)))
             return storeSlowly(runner, old, b, stored);
         if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
-            // Nothing is copied when only the variable has the text.
-            if (at->tag == Value::TEXT && at->pointer == old->pointer)
-                assign(*at, Value());
-            assign(*at, appended(old.give(), b));
+            if (!grow(*at, old, b))
+                assign(*at, appended(old.give(), b));
             return at;
         }
         return finish(runner, at, old, b, stored);
@@ -465,15 +517,24 @@ OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
     });
 }
 
-// What value adds to the variable that it goes to; nothing when it is no such sum.
+// Whether both name the same place, and reading it has no other effect.
+bool isSamePlace(const Operand& a, const Operand& b)
+{
+    if (a.kind != b.kind || a.slot != b.slot)
+        return false;
+    if (a.kind == Operand::MEMBER)
+        return isSamePlace(a.object->asOperand(), b.object->asOperand());
+    return a.kind != Operand::ANY && a.kind != Operand::LITERAL;
+}
+
+// What value adds to the place that it goes to; nothing when it is no such sum.
 std::vector<const jsOpcode*> getAdded(const Operand& place, const jsOpcode& value)
 {
     std::vector<const jsOpcode*> terms;
     if (place.kind == Operand::ANY || !value.getTerms(terms))
         return {};
-    const Operand first = terms[0]->asOperand();
     const bool isCounting = terms.size() == 2 && terms[1]->asOperand().literal.isNumeric();
-    if (first.kind != place.kind || first.slot != place.slot || isCounting)
+    if (isCounting || !isSamePlace(place, terms[0]->asOperand()))
         return {};
     terms.erase(terms.begin());
     return terms;
@@ -493,6 +554,9 @@ OpPtr makePlainAssign(OpPtr target, OpPtr value)
     }
     if (added.empty())
         return std::make_unique<jsOpAssign>(std::move(target), std::move(value));
+    if (place.kind == Operand::MEMBER)
+        return std::make_unique<jsOpAppend<jsOpAssign, MemberPlace>>(
+            MemberPlace(place), std::move(added), std::move(target), std::move(value));
     return std::make_unique<jsOpAppend<jsOpAssign, NamePlace>>(
         NamePlace{NameSite(place.slot)}, std::move(added), std::move(target), std::move(value));
 }

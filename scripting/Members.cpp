@@ -266,6 +266,10 @@ public:
             callee.function = member.read(runner, self, true);
     }
     void genName(String& text) const override;
+    Operand asOperand() const override
+    {
+        return {Operand::MEMBER, member.id, {}, target.source.get()};
+    }
     bool isReference() const override { return true; }
     void store(jsRunner& runner, Value value) const override
     {

@@ -414,6 +414,14 @@ void Object::deleteIndexProperties(unsigned from, unsigned to)
     }
     if (!hasLoose)
         return;
+    if (to - from < listed && to <= SYMBOL_INDEXMASK) { // as `pop` does: no walk over all others
+        for (unsigned at = from; at <= to; ++at) {
+            const Property* const property = own(integerSymbol(static_cast<int>(at)));
+            if (property && !property->isDeleted())
+                propDelete(property->id, true);
+        }
+        return;
+    }
     std::vector<int> ids;
     for (const Property* property = properties; property; property = property->next) {
         unsigned at;

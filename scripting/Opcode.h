@@ -11,13 +11,16 @@
 namespace QxScript
 {
 
+class jsOpcode;
+
 // How another operation may read this one's value without running it.
 struct Operand {
-    enum Kind { ANY, SLOT, LITERAL, THIS, NAME };
+    enum Kind { ANY, SLOT, LITERAL, THIS, NAME, MEMBER };
 
     Kind kind = ANY;
-    int slot = 0;  // of a SLOT; the id of a NAME
+    int slot = 0;  // of a SLOT; the id of a NAME or MEMBER
     Value literal; // the operation's, and good as long as it lives
+    const jsOpcode* object = nullptr; // of a MEMBER
 };
 
 // What a call needs of the operation that names the function.

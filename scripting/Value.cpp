@@ -223,14 +223,19 @@ Value appended(Value left, Value right)
         const Owned old(left);
         text = textOf(left);
     }
-    auto& string = *reinterpret_cast<String*>(&text.value.pointer);
+    extend(text.value, right);
+    return text.give();
+}
+
+void extend(Value& text, Value right)
+{
+    auto& string = *reinterpret_cast<String*>(&text.pointer);
     if (right.tag == Value::TEXT) {
         string += right.asText();
     } else {
         const Owned more(textOf(right));
         string += more->asText();
     }
-    return text.give();
 }
 
 Value textOfUnit(unsigned short unit)

@@ -158,6 +158,9 @@ bool truthOf(Value value);
 // nobody else has left.
 Value appended(Value left, Value right);
 
+// The same for a TEXT that stays where it is. When memory ends, it keeps what it had.
+void extend(Value& text, Value right);
+
 Value textOfUnit(unsigned short unit);
 
 // The class of a primitive's wrapper object; 0 for others.
