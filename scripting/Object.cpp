@@ -403,16 +403,19 @@ void Object::moveBlock(unsigned before)
 
 void Object::growElements(unsigned count)
 {
-    if (elements && elements->before) {
-        const bool isEnough = elements->before > elements->count / 2;
-        moveBlock(0);
-        if (isEnough && count <= elements->capacity && !elements->order)
-            return;
-    }
-    const unsigned capacity = std::max(count, elements ? elements->capacity * 2 : 4u);
-    const size_t bytes = sizeof(Elements) + (capacity - 1) * sizeof(Value);
+    // What the block gets by moving to its memory's begin.
+    const unsigned before = elements ? elements->before : 0;
+    const unsigned room = elements ? elements->capacity + before : 0;
+    const bool isEnough = before && before > elements->count / 2 && count <= room;
+    const unsigned capacity = isEnough ? room : std::max(count, elements ? room * 2 : 4u);
+    // The order grows first: there must never be less of it than of the block.
     if (elements && elements->order)
         elements->order = static_cast<int*>(Heap::reAlloc(elements->order, capacity * sizeof(int)));
+    if (before)
+        moveBlock(0);
+    if (isEnough)
+        return;
+    const size_t bytes = sizeof(Elements) + (capacity - 1) * sizeof(Value);
     auto* const grown = static_cast<Elements*>(elements ? Heap::reAlloc(elements, bytes)
                                                         : Heap::operator new(bytes));
     if (!elements) {

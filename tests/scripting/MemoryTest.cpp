@@ -72,6 +72,52 @@ TEST_F(Memory, MayEndAnywhereInAScript)
     }
 }
 
+TEST_F(Memory, EndsWithoutHarmToTextsAndLists)
+{
+    struct {
+        const char *first, *change; // of x
+    } const rows[] = {
+        {"x = 'abcdefghijklmnopqrstuvwxyz'; x += 1", "x += x"},
+        {"x = 'abcdefghijklmnopqrstuvwxyz'; x += 1", "x = x + 1 + x"},
+        {"x = ['abcdefghijklmnopqrstuvwxyz']; x[0] += 1", "x[0] += x[0]"},
+        {"x = [3, 1, 2]", "x.unshift(0)"},
+        {"x = [3, 1, 2]", "x.sort()"},
+        // A queue with a full block, whose elements have an order of their own.
+        {"x = []; for (i = 0; i < 30; i++) x.push(i); for (i = 0; i < 20; i++) x.shift();"
+         "x.y = 0; x.push(1); x.push(2)",
+         "x.push(3, 4, 5)"},
+    };
+    const String asText("String(x)");
+    Variant result;
+    const auto run = [&](const String& script) {
+        engine->eval(script, &result, 0, 0, nullptr, nullptr, 0);
+        engine->clearError();
+    };
+    const auto getText = [&] {
+        run(asText);
+        return std::string(result.toString().encode(nullptr));
+    };
+    for (const auto& [first, change] : rows) {
+        const String setUp(first), script(change);
+        run(setUp);
+        const std::string before = getText();
+        run(script);
+        const std::string after = getText();
+        bool wasEnough = false;
+        for (int granted = 0; !wasEnough; ++granted) {
+            run(setUp);
+            allocator().refusals = 1;
+            allocator().grants = granted;
+            run(script);
+            wasEnough = allocator().grants >= 0;
+            allocator().refusals = allocator().grants = 0;
+            const std::string now = getText();
+            EXPECT_TRUE(now == before || now == after) << change << " leaves " << now;
+            run(script); // and life goes on
+        }
+    }
+}
+
 TEST_F(Memory, MayEndWhileAnEngineIsMade)
 {
     failEverywhere(
