@@ -281,6 +281,7 @@ TEST_F(Lens, PicksLinesNearThePointer)
         lens->GetRAY({hit.x, hit.y}, hit.ray);
         const POINT3D point(1, 0, 0.25f);
         EXPECT_TRUE(lens->HitPoint(nullptr, &point, &hit));
+        EXPECT_EQ(hit.hit.point, point);
         hit.hit = {};
         hit.x = shown.x + 2.1f;
         EXPECT_FALSE(lens->HitPoint(nullptr, &point, &hit));

@@ -174,6 +174,8 @@ bool CAMERATRANSFORM::HitPoint(const MATRIX3D* matrix, const POINT3D* point, e3_
     if (!(depth < hit->hit.depth))
         return false;
     hit->hit.depth = depth;
+    hit->hit.point = place;
+    hit->hit.normal = {};
     return true;
 }
 

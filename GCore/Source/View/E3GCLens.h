@@ -65,7 +65,7 @@ public:
     virtual POINT3D GetOrigin() = 0;                           // the eye
 
     // Picking, see E3GCHitTest.h. InitHitTest sets the tolerance for lines, 2.5 pixels in x and y
-    // beside the record's ray. The tests write the depth of a nearer hit, HitLine also its point.
+    // beside the record's ray. The tests write the depth and the point of a nearer hit.
     virtual bool HitLine(const MATRIX3D* matrix, const POINT3D* a, const POINT3D* b,
                          e3_HITTEST* hit) = 0;
     virtual bool InitHitTest(e3_HITTEST* hit) = 0;
