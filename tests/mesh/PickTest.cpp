@@ -360,4 +360,34 @@ TEST_F(MeshPick, GoesThroughWhatIsCutAway)
         }
 }
 
+// The box around a line along an axis has no width: no ray meets it.
+TEST_F(MeshPick, HitsPointsAndLinesBesideTheirBoxUnlessTheyAreCutAway)
+{
+    const e3_PTR<TOBJ3D> line(new CheckedMesh(scene.get()));
+    line->CreatePoints(3, false);
+    line->CreateLines(1, 3, false);
+    for (uint32_t i = 0; i < 3; ++i) {
+        line->points[i] = POINT3D(float(i) - 1, 0.37f, 0);
+        line->lines[0][i] = i;
+    }
+    Look(e3Take(new PLENS), {0, 0, 9}, {});
+    ASSERT_TRUE(scene->CreateClipPlane(0));
+    for (const float height : {1.f, -1.f}) // it takes what is above
+        for (const RENDER_MODE mode :
+             {RENDER_MODE_SOLID, RENDER_MODE_VERTICES, RENDER_MODE_BOUNDING_BOX}) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", cut at " << height);
+            MATRIX3D place;
+            place.Offset(POINT3D(0, 0, height));
+            scene->clipPlaneNode->SetMatrix(&place, false);
+            node->renderMode = mode;
+            const POINT3D middle(0.003f, 0.37f, 0);
+            e3_HITTEST pick = Point(middle);
+            ASSERT_EQ(Pick(*line, pick, MATRIX3D()), height > 0);
+            if (height > 0)
+                EXPECT_LT((pick.hit.point - middle).Length(), 0.05f);
+            else
+                EXPECT_EQ(pick.hit.depth, e3_NOHIT);
+        }
+}
+
 } // namespace

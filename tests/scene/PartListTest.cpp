@@ -220,6 +220,8 @@ TEST_F(PartList, PicksWhatAWalkOverTheTreePicks)
         pick.x = 200 + Any(200);
         pick.y = 150 + Any(150);
         pick.tolerance = 20;
+        // The edges of a box are hit from some pixels beside it.
+        viewport->renderType = random() % 2 ? RENDER_MODE_BOUNDING_BOX : RENDER_MODE_DEFAULT;
         scene->GetObjectFromPoint(&pick);
 
         e3_HITTEST walk = pick;

@@ -49,6 +49,12 @@ private:
 namespace
 {
 
+// What the section takes away can't be hit.
+bool IsKept(const CUTPLANE* section, const POINT3D& point)
+{
+    return !section || section->At(point) >= 0;
+}
+
 BOX3D Bounds(const TOBJ3D& mesh, uint32_t triangle)
 {
     const POINT3D& a = mesh.points[mesh.GetTriPoint(triangle, 0)];
@@ -63,10 +69,11 @@ BOX3D Bounds(const TOBJ3D& mesh, uint32_t triangle)
 class TRIANGLEPICK
 {
 public:
-    TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, bool isTwosided)
-        : mesh(mesh), pick(pick), world(world), ray(pick.localRay), isTwosided(isTwosided),
-          isTolerant(pick.flags & e3_HIT_TOLERANCE), isFlipped(world.IsFlipped()),
-          scale(GetScale(world)), tolerance(pick.tolerance / scale),
+    TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, const CUTPLANE* section,
+                 bool isTwosided)
+        : mesh(mesh), pick(pick), world(world), section(section), ray(pick.localRay),
+          isTwosided(isTwosided), isTolerant(pick.flags & e3_HIT_TOLERANCE),
+          isFlipped(world.IsFlipped()), scale(GetScale(world)), tolerance(pick.tolerance / scale),
           miss(isTolerant ? pick.missDistance : 0)
     {
         double largest = 0;
@@ -77,9 +84,6 @@ public:
                                 std::fabs(static_cast<double>(mesh.bbox.max[axis]))});
         }
         rounding = std::ldexp(largest, isTolerant ? -16 : -30);
-        const TSCENE3D* const scene = pick.testNode ? pick.testNode->scene : nullptr;
-        if (scene && scene->clipPlaneNode)
-            section.emplace(*scene);
     }
 
     bool Scan()
@@ -133,11 +137,10 @@ private:
         if (!Try(triangle, found) || found.miss > miss)
             return;
         const bool isLower = found.depth == pick.hit.depth && static_cast<int>(triangle) < winner;
-        if ((found.miss < miss || found.depth < pick.hit.depth || isLower) && IsKept(found.point))
+        if ((found.miss < miss || found.depth < pick.hit.depth || isLower) &&
+            IsKept(section, found.point))
             Record(triangle, found);
     }
-
-    bool IsKept(const POINT3D& point) const { return !section || section->At(point) >= 0; }
 
     // So that a face seen from the front in the world is one in the mesh, too.
     TRAYTRI Corners(uint32_t triangle) const
@@ -232,32 +235,24 @@ private:
     TOBJ3D& mesh;
     e3_HITTEST& pick;
     const MATRIX3D& world;
+    const CUTPLANE* const section;
     const RAY3D ray;
     const bool isTwosided, isTolerant, isFlipped;
     const float scale;
     const float tolerance; // in the mesh's units
     float miss;            // in the world
-    _point3d inverse;    // of the ray's direction
-    double rounding = 0; // of coordinates as large as these
+    _point3d inverse;      // of the ray's direction
+    double rounding = 0;   // of coordinates as large as these
     int winner = -1;
-    std::optional<CUTPLANE> section; // what it takes away can't be hit
 };
 
-// The lens hits lines and points that lie a few pixels beside the ray: in a cone around it.
-class PICKCONE
+// Whether a box of an object is near enough for the lens.
+class LENSREACH
 {
 public:
-    PICKCONE(const e3_HITTEST& pick, const MATRIX3D& world) : ray(pick.ray), world(world)
+    LENSREACH(const e3_HITTEST& pick, const MATRIX3D& world)
+        : cone(pick), ray(pick.ray), world(world)
     {
-        constexpr float PIXELS = 4; // more than any lens allows
-        for (const POINT2D& corner : {POINT2D(-PIXELS, -PIXELS), POINT2D(PIXELS, -PIXELS),
-                                      POINT2D(-PIXELS, PIXELS), POINT2D(PIXELS, PIXELS)}) {
-            RAY3D beside;
-            if (!pick.viewport->lens->GetRAY({pick.x + corner.x, pick.y + corner.y}, beside))
-                start = INFINITY;
-            start = std::max(start, (beside.origin - ray.origin).Length());
-            growth = std::max(growth, (beside.direction - ray.direction).Length());
-        }
         for (int row = 0; row < 3; ++row)
             for (int column = 0; column < 3; ++column)
                 stretch += world.m[row][column] * world.m[row][column];
@@ -270,14 +265,14 @@ public:
         const _point3d way =
             world.PointTransform((_point3d(box.min) + _point3d(box.max)) / 2) - ray.origin;
         const double off = Cross(way, ray.direction).Length();
-        return !(off > radius + start + growth * (way.Length() + radius));
+        return !(off > radius + cone.RadiusAt(way.Length() + radius));
     }
 
 private:
+    const e3_PICKCONE cone;
     const RAY3D& ray;
     const MATRIX3D world;
-    double start = 0, growth = 0; // the radius at the ray's origin, and further on
-    double stretch = 0;           // no length grows more through the matrix
+    double stretch = 0; // no length grows more through the matrix
 };
 
 // Points, edges and lines are hit when the lens says so. It is asked about all that may be near
@@ -286,8 +281,8 @@ class LENSPICK
 {
 public:
     LENSPICK(TOBJ3D& mesh, std::shared_ptr<MESHTREE>& trees, e3_HITTEST& pick,
-             const MATRIX3D* world)
-        : mesh(mesh), trees(trees), pick(pick), world(world)
+             const MATRIX3D* world, const CUTPLANE* section)
+        : mesh(mesh), trees(trees), pick(pick), world(world), section(section)
     {
     }
 
@@ -295,8 +290,9 @@ public:
     {
         const auto bounds = [this](uint32_t i) { return BOX3D{mesh.points[i], mesh.points[i]}; };
         return Ask(MESHTREE::POINTS, mesh.pointcount, bounds, [this](uint32_t i) {
+            const e3_HITTESTITEM before = pick.hit;
             if (pick.viewport->lens->HitPoint(world, &mesh.points[i], &pick))
-                Record(e3_HITKIND_MESHPOINT, i);
+                Record(e3_HITKIND_MESHPOINT, i, before);
         });
     }
 
@@ -340,6 +336,18 @@ public:
         });
     }
 
+    bool BoxEdges()
+    {
+        constexpr int EDGES[12][2] = {{2, 3}, {3, 1}, {1, 0}, {0, 2}, {4, 5}, {5, 7},
+                                      {7, 6}, {6, 4}, {0, 4}, {2, 6}, {3, 7}, {1, 5}};
+        POINT3D corners[8];
+        GetBoundPoints(&mesh.bbox.min, &mesh.bbox.max, corners);
+        isHit = false;
+        for (const auto& [from, to] : EDGES)
+            HitLine(corners[from], corners[to], e3_HITKIND_OBJECT, 0);
+        return isHit;
+    }
+
 private:
     template<class Bounds, class Visit>
     bool Ask(MESHTREE::KIND kind, uint32_t count, const Bounds& bounds, const Visit& visit)
@@ -351,9 +359,9 @@ private:
                 visit(i);
             return isHit;
         }
-        const PICKCONE cone(pick, world ? *world : MATRIX3D());
+        const LENSREACH reach(pick, world ? *world : MATRIX3D());
         std::vector<uint32_t> near;
-        tree->Search([&](const BOX3D& box) { return cone.Meets(box) ? 0 : BOXTREE::OUT; },
+        tree->Search([&](const BOX3D& box) { return reach.Meets(box) ? 0 : BOXTREE::OUT; },
                      [&](uint32_t i) { near.push_back(i); });
         std::ranges::sort(near);
         std::ranges::for_each(near, visit);
@@ -362,12 +370,18 @@ private:
 
     void HitLine(const POINT3D& a, const POINT3D& b, e3_HITKIND kind, uint32_t index)
     {
+        const e3_HITTESTITEM before = pick.hit;
         if (pick.viewport->lens->HitLine(world, &a, &b, &pick))
-            Record(kind, index);
+            Record(kind, index, before);
     }
 
-    void Record(e3_HITKIND kind, uint32_t index)
+    // What the lens has written counts only where the section leaves something.
+    void Record(e3_HITKIND kind, uint32_t index, const e3_HITTESTITEM& before)
     {
+        if (!IsKept(section, pick.hit.point)) {
+            pick.hit = before;
+            return;
+        }
         pick.hit.index = static_cast<int>(index);
         pick.hit.kind = kind;
         isHit = true;
@@ -377,24 +391,9 @@ private:
     std::shared_ptr<MESHTREE>& trees;
     e3_HITTEST& pick;
     const MATRIX3D* const world;
+    const CUTPLANE* const section;
     bool isHit = false;
 };
-
-bool HitBoxEdges(const BOX3D& box, e3_HITTEST& pick, const MATRIX3D* world)
-{
-    constexpr int EDGES[12][2] = {{2, 3}, {3, 1}, {1, 0}, {0, 2}, {4, 5}, {5, 7},
-                                  {7, 6}, {6, 4}, {0, 4}, {2, 6}, {3, 7}, {1, 5}};
-    POINT3D corners[8];
-    GetBoundPoints(&box.min, &box.max, corners);
-    bool isHit = false;
-    for (const auto& [from, to] : EDGES)
-        isHit |= pick.viewport->lens->HitLine(world, &corners[from], &corners[to], &pick);
-    if (isHit) {
-        pick.hit.index = 0;
-        pick.hit.kind = e3_HITKIND_OBJECT;
-    }
-    return isHit;
-}
 
 } // namespace
 
@@ -413,12 +412,21 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
     const MATRIX3D toWorld = world ? *world : MATRIX3D();
     const float within = pick->flags & e3_HIT_TOLERANCE ? pick->tolerance / GetScale(toWorld) : 0;
     const POINT3D margin(within, within, within);
+    const uint32_t shows = e3GetRenderMode(GetRenderType(pick->viewport, pick->testNode)).shows;
+    // Points and lines are hit beside the ray, too, and the box of a line may have no width.
+    const bool asksLens =
+        !(shows & RENDER_SHOWS_BOXFACES) && (linecount || !(shows & RENDER_SHOWS_FACES));
     _point3d entry;
-    if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry))
+    if (!BoxIntRay(bbox.min - margin, bbox.max + margin, pick->localRay, entry) &&
+        !(asksLens && LENSREACH(*pick, toWorld).Meets(bbox)))
         return false;
 
-    const uint32_t shows = e3GetRenderMode(GetRenderType(pick->viewport, pick->testNode)).shows;
-    LENSPICK besides(*this, tree, *pick, world);
+    std::optional<CUTPLANE> cut;
+    if (const TSCENE3D* const scene = pick->testNode ? pick->testNode->scene : nullptr;
+        scene && scene->clipPlaneNode)
+        cut.emplace(*scene);
+    const CUTPLANE* const section = cut ? &*cut : nullptr;
+    LENSPICK besides(*this, tree, *pick, world, section);
     bool isHit = false;
     if (shows & RENDER_SHOWS_BOXFACES) {
         const _point3d point = toWorld.PointTransform(entry);
@@ -434,9 +442,9 @@ bool TOBJ3D::HitTest(e3_HITTEST* pick, const MATRIX3D* world)
         return true;
     }
     if (shows & RENDER_SHOWS_BOX)
-        return HitBoxEdges(bbox, *pick, world);
+        return besides.BoxEdges();
     if (shows & RENDER_SHOWS_FACES && tricount) {
-        TRIANGLEPICK triangles(*this, *pick, toWorld,
+        TRIANGLEPICK triangles(*this, *pick, toWorld, section,
                                pick->showHidden || IsShowHidden(pick->testNode));
         const BOXTREE* const found = GetTriangleTree();
         isHit = found ? triangles.Search(*found) : triangles.Scan();

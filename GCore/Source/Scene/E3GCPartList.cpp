@@ -465,9 +465,14 @@ std::vector<int> e3_PARTLIST::FindNear(const e3_HITTEST& pick) const
     const float inverse[] = {1 / direction.x, 1 / direction.y, 1 / direction.z};
     const float rounding = ROUNDING * (reach + origin.Length());
     const float tolerance = pick.flags & e3_HIT_TOLERANCE ? pick.tolerance : 0;
+    const e3_PICKCONE cone(pick);
     std::vector<int> found = apart;
     for (int i = 0; i < Count(); ++i) {
-        const float margin = rounding + tolerance * margins[i];
+        float distance = 0; // at least that of the farthest corner
+        for (int axis = 0; axis < 3; ++axis)
+            distance += std::max(origin[axis] - boxes[axis][i], boxes[3 + axis][i] - origin[axis]);
+        const float margin =
+            rounding + std::max(tolerance * margins[i], float(cone.RadiusAt(distance)));
         float begin = -FAR, end = FAR; // of the line's part in the box
         for (int axis = 0; axis < 3; ++axis) {
             const float a = (boxes[axis][i] - margin - origin[axis]) * inverse[axis];

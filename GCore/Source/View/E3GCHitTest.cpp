@@ -1,8 +1,24 @@
 // Geometry that pick tests share.
 #include "View/E3GCHitTest.h"
 
+#include "View/E3GCLens.h"
+#include "View/E3GCViewport.h"
+
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+
+e3_PICKCONE::e3_PICKCONE(const e3_HITTEST& pick)
+{
+    constexpr float PIXELS = 4; // more than any lens allows
+    for (const POINT2D& corner : {POINT2D(-PIXELS, -PIXELS), POINT2D(PIXELS, -PIXELS),
+                                  POINT2D(-PIXELS, PIXELS), POINT2D(PIXELS, PIXELS)}) {
+        RAY3D beside;
+        pick.viewport->lens->GetRAY({pick.x + corner.x, pick.y + corner.y}, beside);
+        start = std::max(start, (beside.origin - pick.ray.origin).Length());
+        growth = std::max(growth, (beside.direction - pick.ray.direction).Length());
+    }
+}
 
 bool LineToLineDistance(const _point3d& p1, const _point3d& p2, const _point3d& p3,
                         const _point3d& p4, _point3d* pa, _point3d* pb, double* mua, double* mub)

@@ -75,6 +75,18 @@ struct e3_HITTEST {
     float missDistance = 1e22f; // the smallest distance by which the ray passed a triangle
 };
 
+// The lens hits lines and points that lie a few pixels beside the ray: in a cone around it.
+class e3_PICKCONE
+{
+public:
+    explicit e3_PICKCONE(const e3_HITTEST& pick);
+
+    double RadiusAt(double distance) const { return start + growth * distance; }
+
+private:
+    double start = 0, growth = 0; // of the radius, in the world
+};
+
 // Closes a hit when all are collected: appends a copy with its node and clears the current hit, so
 // that the next object competes with none.
 void AddZListItem(e3_HITTEST* hit, e3_NODE* node);
