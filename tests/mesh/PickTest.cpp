@@ -155,6 +155,14 @@ TEST_F(MeshPick, TellsWhatWasHit)
     EXPECT_FALSE(Pick(*cube, pick, MATRIX3D())) << "from inside a face is turned away";
     pick.showHidden = true;
     EXPECT_TRUE(Pick(*cube, pick, MATRIX3D()));
+
+    MATRIX3D mirror;
+    mirror.Scale(POINT3D(-1, 1, 1));
+    pick = {};
+    pick.ray = {{-0.25, 0.5, 5}, {0, 0, -1}};
+    ASSERT_TRUE(Pick(*cube, pick, mirror));
+    EXPECT_EQ(pick.hit.point, POINT3D(-0.25f, 0.5f, 1)) << "its outside stays outside";
+    EXPECT_EQ(pick.hit.normal, POINT3D(0, 0, 1));
 }
 
 TEST_F(MeshPick, HitsWhatTheRenderModeShows)

@@ -72,9 +72,8 @@ public:
     TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, const CUTPLANE* section,
                  bool isTwosided)
         : mesh(mesh), pick(pick), world(world), section(section), ray(pick.localRay),
-          isTwosided(isTwosided), isTolerant(pick.flags & e3_HIT_TOLERANCE),
-          isFlipped(world.IsFlipped()), scale(GetScale(world)), tolerance(pick.tolerance / scale),
-          miss(isTolerant ? pick.missDistance : 0)
+          isTwosided(isTwosided), isTolerant(pick.flags & e3_HIT_TOLERANCE), scale(GetScale(world)),
+          tolerance(pick.tolerance / scale), miss(isTolerant ? pick.missDistance : 0)
     {
         double largest = 0;
         for (int axis = 0; axis < 3; ++axis) {
@@ -142,12 +141,11 @@ private:
             Record(triangle, found);
     }
 
-    // So that a face seen from the front in the world is one in the mesh, too.
     TRAYTRI Corners(uint32_t triangle) const
     {
         TRAYTRI corners;
         for (int k = 0; k < 3; ++k)
-            corners.p[isFlipped ? 2 - k : k] = mesh.points[mesh.GetTriPoint(triangle, k)];
+            corners.p[k] = mesh.points[mesh.GetTriPoint(triangle, k)];
         corners.twosided = isTwosided;
         return corners;
     }
@@ -197,6 +195,8 @@ private:
                                                                          : mesh.material);
         TRAYTRI corners = Corners(triangle);
         world.TransformPoints(corners.p, 3);
+        if (world.IsFlipped()) // its outside stays outside
+            std::swap(corners.p[0], corners.p[2]);
         _point3d normal;
         CalcFaceNormal(&corners.p[0], &corners.p[1], &corners.p[2], &normal);
         pick.hit.normal = POINT3D(normal);
@@ -237,7 +237,7 @@ private:
     const MATRIX3D& world;
     const CUTPLANE* const section;
     const RAY3D ray;
-    const bool isTwosided, isTolerant, isFlipped;
+    const bool isTwosided, isTolerant;
     const float scale;
     const float tolerance; // in the mesh's units
     float miss;            // in the world
