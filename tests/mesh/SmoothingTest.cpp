@@ -179,6 +179,26 @@ TEST_F(Smoothing, GivesTrianglesWithoutAreaANormalToo)
     EXPECT_EQ(exact, _point3d(1, 0, 0));
 }
 
+// As walls have them where others meet them. Rounding bends their triangles in all directions.
+TEST_F(Smoothing, OfAFlatFaceIsEvenHoweverManyCornersLieInLine)
+{
+    constexpr uint32_t SIDE = 2000; // corners
+    const POINT3D across(0.8f, 0.6f, 0), up(0, 0, 1), corners[] = {{}, across, across + up, up};
+    std::vector<POINT3D> points;
+    FACES faces(1);
+    for (uint32_t i = 0; i < 4 * SIDE; ++i) {
+        const POINT3D &from = corners[i / SIDE], &to = corners[(i / SIDE + 1) % 4];
+        points.push_back(from + (to - from) * (float(i % SIDE) / SIDE));
+        faces[0].push_back(i);
+    }
+    e3SetWorkerCount(4);
+    const e3_PTR<TOBJ3D> wall = MakeMesh(scene.get(), points, faces);
+    MakeNormals(*wall);
+    ASSERT_GT(wall->tricount, 4 * SIDE - 100);
+    for (uint32_t i = 0; i < wall->tricount; ++i)
+        ASSERT_LT((wall->trinormals[i] - POINT3D(0.6f, -0.8f, 0)).Length(), 0.01f) << i;
+}
+
 TEST_F(Smoothing, AngleOfTheMeshIsAtMostHalfATurn)
 {
     const e3_PTR<TOBJ3D> mesh(new TOBJ3D(scene.get()));

@@ -5,19 +5,66 @@
 #include "Mesh/E3GCCornerTable.h"
 #include "Mesh/E3GCMesh.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace
 {
 
 constexpr uint32_t NONE = 0xFFFFFFFF;
 
-template<class Point> bool UnitNormal(const _point3d& ab, const _point3d& ac, Point* normal)
+template<class Point> bool UnitNormal(const _point3d& n, Point* normal)
 {
-    const _point3d n = Cross(ab, ac);
     const double length = std::sqrt(Dot(n, n));
     *normal = length == 0 ? Point(0, 0, 1) : Point(n / length);
     return length != 0;
+}
+
+// Corners in line make triangles without a width, whose own normals are chance: they take that of
+// the whole face, or flat faces have dark smears.
+void SetNormalsOfFace(TOBJ3D& mesh, const POINT3D* points, uint32_t first, uint32_t end)
+{
+    const auto measure = [&](uint32_t triangle) {
+        constexpr double NARROW = 1e-3; // height by length
+        const POINT3D& a = points[mesh.GetTriPoint(triangle, 0)];
+        const _point3d ab = points[mesh.GetTriPoint(triangle, 1)] - a,
+                       ac = points[mesh.GetTriPoint(triangle, 2)] - a, across = Cross(ab, ac);
+        const double least = NARROW * std::max(Dot(ab, ab), Dot(ac, ac));
+        return std::pair(across, Dot(across, across) <= least * least);
+    };
+    _point3d whole;
+    bool hasNarrow = false;
+    for (uint32_t triangle = first; triangle < end; ++triangle) {
+        const auto [across, isNarrow] = measure(triangle);
+        UnitNormal(across, &mesh.trinormals[triangle]);
+        whole += across;
+        hasNarrow |= isNarrow;
+    }
+    if (!hasNarrow || end - first == 1 || !(whole.Length() > 0))
+        return;
+    const POINT3D normal(whole.Normalize());
+    for (uint32_t triangle = first; triangle < end; ++triangle)
+        if (measure(triangle).second)
+            mesh.trinormals[triangle] = normal;
+}
+
+// The triangles of a face follow each other.
+void SetTriangleNormals(TOBJ3D& mesh, const POINT3D* points)
+{
+    const auto beginsFace = [&mesh](uint32_t triangle) {
+        return triangle == 0 || mesh.tris[triangle].face != mesh.tris[triangle - 1].face;
+    };
+    e3Parallel(mesh.tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t first = begin, next; first < end; first = next) {
+            next = first + 1;
+            if (!beginsFace(first)) // it belongs to the piece before
+                continue;
+            while (next < mesh.tricount && !beginsFace(next))
+                ++next;
+            SetNormalsOfFace(mesh, points, first, next);
+        }
+    });
 }
 
 e3_LARGEARRAY<uint32_t> FindNormalsOfCorners(const TOBJ3D& mesh)
@@ -63,12 +110,12 @@ void SumNormals(TOBJ3D& mesh)
 
 bool CalcFaceNormal(const POINT3D* a, const POINT3D* b, const POINT3D* c, POINT3D* normal)
 {
-    return UnitNormal(*b - *a, *c - *a, normal);
+    return UnitNormal(Cross(_point3d(*b - *a), _point3d(*c - *a)), normal);
 }
 
 bool CalcFaceNormal(const _point3d* a, const _point3d* b, const _point3d* c, _point3d* normal)
 {
-    return UnitNormal(*b - *a, *c - *a, normal);
+    return UnitNormal(Cross(*b - *a, *c - *a), normal);
 }
 
 POINT3D TOBJ3D::CalcTriangleNormal(uint32_t triangle, const MATRIX3D* matrix)
@@ -84,12 +131,7 @@ void TOBJ3D::CalcNormals(uint32_t mode, POINT3D* working, const MATRIX3D* matrix
     if (!pointcount)
         return;
     if (mode & 1) {
-        e3Parallel(tricount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t triangle = begin; triangle < end; ++triangle)
-                CalcFaceNormal(&working[GetTriPoint(triangle, 0)],
-                               &working[GetTriPoint(triangle, 1)],
-                               &working[GetTriPoint(triangle, 2)], &trinormals[triangle]);
-        });
+        SetTriangleNormals(*this, working);
         cacheflags |= e3_CACHE_TRIANGLENORMALS;
     }
     if (mode & 2 && vnormals) {
