@@ -213,8 +213,8 @@ TEST_F(Conversion, WeldsVerticesAndClosesFullMeshes)
 TEST_F(Conversion, KeepsHolesOrCutsThemOut)
 {
     Fill(12, {{0, 1, 2, 3}, {4, 5, 6, 7, 8}, {9, 10, 11}});
-    const POINT3D places[] = {{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}, {2, 2, 0}, {2, 6, 0},
-                              {4, 7, 0}, {6, 6, 0}, {6, 2, 0}, {0, 0, 5}, {1, 0, 5}, {0, 1, 5}};
+    const POINT3D places[] = {{0, 0, 0}, {0, 9, 0}, {9, 9, 0}, {9, 0, 0}, {2, 2, 0}, {6, 2, 0},
+                              {7, 4, 0}, {6, 6, 0}, {2, 6, 0}, {0, 0, 5}, {0, 1, 5}, {1, 0, 5}};
     std::ranges::copy(places, mesh->points);
     mesh->CreateFlags();
     mesh->faceflags[1] = e3_FACE_HOLE;
@@ -235,7 +235,7 @@ TEST_F(Conversion, KeepsHolesOrCutsThemOut)
         const bool isKept = c.faces == 3;
         EXPECT_EQ(results[0]->faceflags[1] & e3_FACE_HOLE, isKept ? e3_FACE_HOLE : 0u);
         for (const POINT3D& normal : Elements<POINT3D>(results[0], e3_ITEM_NORMALPOINTS))
-            EXPECT_EQ(normal, POINT3D(0, 0, 1));
+            EXPECT_EQ(normal, POINT3D(0, 0, -1));
         EXPECT_EQ(results[0]->Tesselate(nullptr), 1);
         EXPECT_EQ(results[0]->tricount, 10u);
     }

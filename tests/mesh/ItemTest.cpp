@@ -232,6 +232,11 @@ TEST_F(Mesh, LetsEachFaceHaveItsOwnSize)
     for (const auto& [face, size] : {std::pair(2, 0), {2, 16384}, {4, 3}})
         EXPECT_FALSE(mesh->SetFaceSize(face, static_cast<uint16_t>(size)));
     EXPECT_TRUE(mesh->SetFaceSize(3, 16383));
+
+    ASSERT_TRUE(mesh->CreateFaces(2, 3, false));
+    mesh->faces[1][2] = 7;
+    EXPECT_TRUE(mesh->SetFaceSize(0, 5)); // among triangles
+    EXPECT_EQ(Lists(mesh), (CORNERS{{0, 0, 0, 0, 0}, {0, 0, 7}}));
 }
 
 // Every list has the new length, in texture faces and normal faces too.

@@ -23,6 +23,12 @@ TEST_F(Mesh, WeldsEqualPoints)
     EXPECT_EQ(mesh->Optimize(MESH_OPTIMIZE_WELDPOINTS), 1); // nothing left to do
     EXPECT_EQ(mesh->pointcount, 5u);
     EXPECT_EQ(e3Take(new TOBJ3D(scene))->Optimize(MESH_OPTIMIZE_WELDPOINTS), 1);
+
+    const e3_PTR<TOBJ3D> cloud(new TOBJ3D(scene));
+    cloud->CreatePoints(2, false);
+    cloud->CreateCPoints(2, false);
+    EXPECT_EQ(cloud->Optimize(MESH_OPTIMIZE_WELDPOINTS), 1);
+    EXPECT_EQ(cloud->pointcount, 2u) << "each has a colour";
 }
 
 TEST_F(Mesh, DropsUnusedPointsWithAllThatRunsParallelToThem)

@@ -87,6 +87,17 @@ TEST_F(Tesselation, TakesTrianglesAsTheyAre)
     EXPECT_EQ(mesh->tris[1].face, 1u);
 }
 
+TEST_F(Tesselation, LeavesAHoleOpenWhereAllFacesAreTriangles)
+{
+    const e3_PTR<TOBJ3D> mesh =
+        MakeMesh(scene.get(), {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {1, 1, 0}, {1, 3, 0}, {3, 1, 0}},
+                 {{0, 1, 2}, {3, 4, 5}});
+    mesh->CreateFlags();
+    mesh->faceflags[1] = e3_FACE_HOLE;
+    EXPECT_EQ(mesh->Tesselate(nullptr), 1);
+    EXPECT_EQ(mesh->tricount, 6u);
+}
+
 TEST_F(Tesselation, CutsTheQuadsOfSubdivisionsAllAlike)
 {
     const e3_PTR<TOBJ3D> mesh = MakeMesh(scene.get(), {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}},

@@ -59,7 +59,8 @@ void TMPCONV::CalcNormals()
     }
 }
 
-// A corner of a whole face has the normal of the first triangle that has the corner.
+// A corner of a whole face has the normal of the first triangle that has the corner. Those of its
+// holes are in the same triangles, and follow its own here as there.
 TMPVALUES<POINT3D> TMPCONV::GetNormals() const
 {
     TMPVALUES<POINT3D> normals;
@@ -70,6 +71,9 @@ TMPVALUES<POINT3D> TMPCONV::GetNormals() const
     const auto numberOf = [this](uint32_t triangle, int corner) {
         return uint32_t(mesh.rverts[mesh.tris[triangle].rv[corner]].normal - mesh.vnormals.get());
     };
+    const auto isHole = [this](uint32_t face) {
+        return mesh.GetFaceFlags(faces[face].srcface) & e3_FACE_HOLE;
+    };
     e3Parallel(uint32_t(faces.size()), E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i) {
             const TMPFACE& face = faces[i];
@@ -79,12 +83,16 @@ TMPVALUES<POINT3D> TMPCONV::GetNormals() const
                     numbers[k] = numberOf(face.tri, k);
                 continue;
             }
-            std::fill_n(numbers, face.size, mesh.vncount);
+            if (isHole(i))
+                continue;
+            uint32_t count = face.size;
+            for (uint32_t hole = i + 1; hole < faces.size() && isHole(hole); ++hole)
+                count += faces[hole].size;
+            std::fill_n(numbers, count, mesh.vncount);
             const uint32_t position = FirstPosition(mesh, face.srcface);
             for (const uint32_t triangle : std::views::reverse(triangles->At(face.srcface)))
                 for (int k = 0; k < 3; ++k)
-                    if (const uint32_t at = mesh.GetTriCorner(triangle, k) - position;
-                        at < face.size)
+                    if (const uint32_t at = mesh.GetTriCorner(triangle, k) - position; at < count)
                         numbers[at] = numberOf(triangle, k);
         }
     });

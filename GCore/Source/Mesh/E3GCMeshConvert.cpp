@@ -215,7 +215,7 @@ int TOBJ3D::PreConvert(e3_CONVERT* record, TMPCONV* conversion)
             return fits(face);
         bool all = fits(face) && record->flags & e3_CONVERT_HOLES;
         for (uint32_t hole = face + 1; all && hole < facecount && isHole(hole); ++hole)
-            all = fits(hole);
+            all = fits(hole) && faces[hole] && GetFaceSize(hole) >= 3;
         return all;
     };
     const auto isDegenerate = [&](std::span<const uint32_t> own) {
@@ -236,7 +236,7 @@ int TOBJ3D::PreConvert(e3_CONVERT* record, TMPCONV* conversion)
         const std::span<const uint32_t> own = triangles.At(i);
         const uint32_t size = faces[i] ? GetFaceSize(i) : 0;
         if (isHole(i)) {
-            if (keepsHoles && size >= 3)
+            if (keepsHoles)
                 add(i, 0, size, false);
             continue;
         }

@@ -188,10 +188,13 @@ bool TOBJ3D::SetLineSize(uint32_t line, uint16_t size)
     return line < linecount && size >= 2 && SetListSize(LINELISTS, line, size);
 }
 
-// Elements of a fixed size keep it and only lose their corners. Lists are copied for this mesh
+// Elements of a fixed size have it no longer when one gets another. Lists are copied for this mesh
 // while the old size still tells how long they are.
 bool TOBJ3D::SetListSize(const LISTKIND& kind, uint32_t element, uint16_t size)
 {
+    if (this->*kind.fixedsize > 0 && this->*kind.fixedsize != size &&
+        !ChangeListSizes(kind, -1, true))
+        return false;
     const bool isFixed = this->*kind.fixedsize > 0;
     const MESHITEM* const sizes = GetItem(kind.sizeid);
     if (!isFixed && !sizes)

@@ -85,6 +85,8 @@ E3RESULT TOBJ3D::Optimze3D(uint16_t id)
         return 0;
 
     const auto count = static_cast<uint32_t>(elements.size());
+    if (id == e3_ITEM_POINTS && !facecount && (colorcount == count || normalcount == count))
+        return 1; // a cloud, whose colours and normals lie in the order of its points
     e3_NUMBERING numbering;
     if (id == e3_ITEM_COLORPOINTS && alpha) {
         e3_LARGEARRAY<std::array<float, 4>> colors(count);

@@ -33,12 +33,14 @@ bool NamesPoints(const e3_MESH& mesh, uint32_t face)
                        [&](uint32_t point) { return point < mesh.pointcount; });
 }
 
+// And none is a hole in another one.
 bool AreAllSurfaces(const e3_MESH& mesh)
 {
     std::atomic<bool> result = true;
     e3Parallel(mesh.facecount, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t face = begin; face < end; ++face)
-            if (!HasCorners(mesh, face) || !NamesPoints(mesh, face))
+            if (!HasCorners(mesh, face) || !NamesPoints(mesh, face) ||
+                mesh.GetFaceFlags(face) & e3_FACE_HOLE)
                 result = false;
     });
     return result;
