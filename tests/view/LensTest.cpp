@@ -142,9 +142,9 @@ TEST_F(Lens, KeepsClipDistancesThatMakeSense)
         BOX3D box;
         float nearClip, farClip;
     } cases[] = {
-        {{{-5, -5, -5}, {5, -5, 5}}, 4.5f, 5.5f},     // flat: some room to both sides
-        {{{-5, -9.999f, -5}, {5, 990, 5}}, 10, 1000}, // deep: not below a hundredth
-        {{{-5, -90, -5}, {5, -50, 5}}, 0.001f, 1},    // all behind the eye
+        {{{-5, -5, -5}, {5, -5, 5}}, 4.5f, 5.5f},       // flat: some room to both sides
+        {{{-5, -9.999f, -5}, {5, 990, 5}}, 0.1f, 1000}, // deep: not below a ten-thousandth
+        {{{-5, -90, -5}, {5, -50, 5}}, 0.001f, 1},      // all behind the eye
     };
     for (const auto& test : cases) {
         scene->viewBoxes[0] = test.box;
@@ -154,7 +154,7 @@ TEST_F(Lens, KeepsClipDistancesThatMakeSense)
         EXPECT_NEAR(perspective.farClip, test.farClip, 1e-3);
     }
     camera->SetFarNearClip(200, 0);
-    EXPECT_EQ(Compute(perspective).nearClip, 2);
+    EXPECT_FLOAT_EQ(Compute(perspective).nearClip, 0.02f);
     EXPECT_TRUE(std::isfinite(perspective.depthBias));
     camera->SetFarNearClip(5, 5);
     scene->viewBoxCount = 0;

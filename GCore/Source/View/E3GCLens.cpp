@@ -20,7 +20,8 @@ namespace
 {
 
 // An automatic near distance is never less than this share of the far one: depths would get coarse.
-constexpr double NEARSHARE = 1.0 / 100;
+// Whoever stands in a room of a large site still sees its walls.
+constexpr double NEARSHARE = 1.0 / 10'000;
 
 // What the view must hold, in camera space. Boxes behind the eye don't count.
 class EXTENT
