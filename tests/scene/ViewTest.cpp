@@ -181,6 +181,13 @@ TEST_F(View, MovesAsAPersonDrags)
     EXPECT_FALSE(scene->ChangeView(nullptr, 11, 1, 1));
 }
 
+TEST_F(View, KeepsParametersOfItsHost)
+{
+    constexpr int OWN = 12345;
+    EXPECT_TRUE(viewport->SetParam(OWN, 5, e3_VALUE_INT));
+    EXPECT_EQ(viewport->GetParam(OWN, 0, e3_VALUE_INT), 5u);
+}
+
 TEST_F(View, FindsBackHoweverFarAPersonZooms)
 {
     const struct {

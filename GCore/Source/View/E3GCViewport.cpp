@@ -35,12 +35,12 @@ e3_WORD e3_VIEWPORT::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
     if (!params)
         params = e3Take(e3_PARAM::Create());
-    return params && params->SetParam(id, value, type);
+    return params && params->SetValue(id, value, type);
 }
 
 e3_WORD e3_VIEWPORT::GetParam(int id, e3_WORD value, e3_VALUETYPE type)
 {
-    return params ? params->GetParam(id, value, type) : 0;
+    return params ? params->GetValue(id, value, type) : 0;
 }
 
 void e3_VIEWPORT::Invalidate()
