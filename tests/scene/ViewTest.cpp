@@ -213,6 +213,18 @@ TEST_F(View, FindsBackHoweverFarAPersonZooms)
     }
 }
 
+// What lies behind the eye isn't painted.
+TEST_F(View, ComesOutOfTheModelWhenAParallelViewGetsWider)
+{
+    Camera()->SetOrtho(true);
+    const POINT3D inside((eye - target).Normalize() * 0.5 + target);
+    Camera()->SetOrg(&inside);
+    e3SetFloat(Camera(), e3_PARAM_CAMERAZOOM, 2);
+    scene->ChangeView(viewport, VIEW_ZOOM, 20, 0);
+    Refresh();
+    EXPECT_EQ(viewport->lens->Clip(nullptr, {{-1, -2, -3}, {1, 2, 3}}), 0);
+}
+
 TEST_F(View, MayLoseAnythingToAListenerWhileItMoves)
 {
     class LISTENER : public e3_REFTARGET

@@ -72,6 +72,8 @@ public:
                 return false;
             camera->SetParam(e3_PARAM_CAMERAZOOM, reinterpret_cast<e3_WORD>(&after),
                              e3_VALUE_FLOAT);
+            if (factor > 1)
+                ComeOut(2 / after);
             return after != before;
         }
         // Rounding takes the direction of view from an eye that is nearer, and the roll from one
@@ -82,13 +84,7 @@ public:
         const double length = distance.Length() * factor;
         if (length == 0 || (factor < 1 ? length < nearest : length > farthest))
             return false;
-        const _point3d moved = target + distance * factor;
-        MATRIX3D toNode;
-        toNode.Invert(world);
-        const POINT3D newUp(toNode.PointTransform(up + (moved - eye)));
-        const POINT3D newEye(toNode.PointTransform(moved));
-        camera->SetUp(&newUp);
-        camera->SetOrg(&newEye);
+        SetEye(target + distance * factor);
         return true;
     }
 
@@ -140,6 +136,31 @@ public:
     _point3d eye, target, up;
 
 private:
+    // A parallel view from inside the model shows it cut open. Once it spans more, its eye stands
+    // as far from the target, or beyond all parts.
+    void ComeOut(double span)
+    {
+        const BOX3D& box = scene.bounds;
+        if (box.IsEmpty())
+            return;
+        const double beyond =
+            (_point3d((box.min + box.max) / 2) - target).Length() + (box.max - box.min).Length();
+        const _point3d distance = eye - target;
+        const double length = distance.Length(), wanted = std::min(span, beyond);
+        if (length > 0 && length < wanted)
+            SetEye(target + distance * (wanted / length));
+    }
+
+    void SetEye(const _point3d& place)
+    {
+        MATRIX3D toNode;
+        toNode.Invert(world);
+        const POINT3D newUp(toNode.PointTransform(up + (place - eye)));
+        const POINT3D newEye(toNode.PointTransform(place));
+        camera->SetUp(&newUp);
+        camera->SetOrg(&newEye);
+    }
+
     _point3d FromScreen(const _point3d& at, const _point3d& direction)
     {
         _point3d moved;
