@@ -222,6 +222,10 @@ TEST_F(Overlays, AreSeen)
     EXPECT_EQ(look().size(), before);
     overlays->AddLine(GROUP, {-1, 0, 0}, {1, 0, 0}, GREEN, 0, 0);
     EXPECT_TRUE(look().contains(0xFF00FF00));
+    std::vector<uint32_t> painted(frame.size());
+    V4CPixelBuffer buffer{WIDTH, HEIGHT, WIDTH * 4, painted.data()};
+    host->RenderToPixelBuffer(buffer);
+    EXPECT_EQ(painted, frame) << "pictures show what the window does";
 
     e3_HITTEST pick; // hints don't get between the mouse and the model
     pick.flags = e3_HIT_SPRITES;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 #include <gtest/gtest.h>
+#include <span>
 
 namespace
 {
@@ -272,7 +273,9 @@ TEST_F(SceneObject, ShowsWhatScriptsMakeAndSet)
     const uint32_t red = paint("scene.lightScheme = 'red'");
     EXPECT_GT(red & 0xFF, red >> 8 & 0xFF);
     EXPECT_EQ(paint("s.visible = false"), DARKGREY);
-    EXPECT_NE(paint("scene.showGrid = true"), DARKGREY);
+    paint("scene.showGrid = true, scene.cameras.getByIndex(0).position.set(0, -5, 5)"); // above it
+    EXPECT_TRUE(std::ranges::any_of(std::span(pixels[0], SIZE * SIZE),
+                                    [](uint32_t color) { return color != DARKGREY; }));
 }
 
 TEST_F(SceneObject, GoesOnWithoutTheEntriesOfItsLists)

@@ -62,7 +62,6 @@ void V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer& buffer)
     e3_BMPEXPORT request;
     request.width = buffer.width;
     request.height = buffer.height;
-    request.flags = e3_BMPEXPORT_ANTIALIAS;
     bool isPainted;
     {
         const V4CPainting painting(isPainting);
