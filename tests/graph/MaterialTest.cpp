@@ -274,6 +274,21 @@ TEST_F(Material, ShowsAndStoresItsPictures)
     EXPECT_EQ(picture->sceneUses, 0);
 }
 
+// Many programs write pictures with an empty one.
+TEST_F(Material, UsesAnAlphaChannelThatSaysSomething)
+{
+    for (const uint32_t alpha : {0x00u, 0x80u, 0xFFu}) {
+        const e3_PTR<TPicture> picture(new TPicture(2, 2, 1));
+        picture->Clear(alpha << 24 | 0xFFFFFF);
+        const auto material = New();
+        material->SetParam(e3_PARAM_TEXTUREALPHA, 1, e3_VALUE_BOOL);
+        material->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE),
+                           reinterpret_cast<e3_WORD>(picture.get()), e3_VALUE_ANY);
+        material->Update(0);
+        EXPECT_EQ(material->transparent, alpha == 0x80) << alpha;
+    }
+}
+
 TEST_F(Material, StepsAsideForTheDefaultLook)
 {
     e3SetPoint(material.get(), e3_PARAM_DIFFUSE, {1, 0, 0});

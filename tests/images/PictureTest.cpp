@@ -267,7 +267,7 @@ TEST(Picture, TellsWhetherItsAlphaSaysAnything)
         uint32_t tested;
         bool used; // after loading
     } cases[] = {
-        {"noise", 5, 5, false, e3_PICTURE_ALPHAEMPTY, true},
+        {"noise", 5, 5, false, e3_PICTURE_ALPHAEMPTY, false},
         {"a mask", 5, 11, true, e3_PICTURE_ALPHAVALID, true},
         {"opaque", 255, 255, false, e3_PICTURE_ALPHAFULL, false},
     };

@@ -343,7 +343,8 @@ void MATERIAL3D::SetMapPicture(int index, TPicture* picture, uint32_t& change)
     if (picture) {
         if (scene)
             scene->InsertPictureToList(picture);
-        if (UsesTextureAlpha())
+        // One that isn't loaded yet may have an alpha channel that says something.
+        if (UsesTextureAlpha() && (!picture->header || picture->IsAlphaChannelValid()))
             picture->flags |= e3_PICTURE_USEALPHA;
     }
     if (postProcessed && scene && picture) {

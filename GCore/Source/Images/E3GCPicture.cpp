@@ -258,7 +258,8 @@ void TPicture::CheckBitCount(int options)
         if (header->bits == 32 && IsAlphaChannelValid())
             return;
     }
-    if ((flags & e3_PICTURE_ALPHATESTED) == e3_PICTURE_ALPHAFULL)
+    // Many programs write an empty channel: what has such a picture would be invisible.
+    if (flags & e3_PICTURE_ALPHATESTED && !IsAlphaChannelValid())
         flags &= ~e3_PICTURE_USEALPHA;
     Drop(converted);
 }
