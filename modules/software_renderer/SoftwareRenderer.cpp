@@ -268,6 +268,8 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         if (!copy->hasTexture || !(spec.flags & RENDER_SPEC_TEXTURES))
             continue;
         surface.colorMap = GetMap(material->maps[MAP_DIFFUSE]);
+        if (!(material->maps[MAP_DIFFUSE].flags & MAPFLAG_MODULATE)) // white is lit then
+            surface.colorMap.under = material->diffuse;
         surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
         surface.glowMap = GetMap(material->maps[MAP_EMISSION]);
     }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Four.h"
+#include "Math/E3GCPoint.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -37,16 +38,17 @@ private:
 struct TEXTUREMAP {
     std::shared_ptr<const TEXTURE> texture; // null: there is none
     float amount = 1;
+    POINT3D under{1, 1, 1}; // shows as far as the amount leaves it
     bool clampsU = false, clampsV = false;
     float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}}; // (u, v, 1) x matrix
 
     bool operator==(const TEXTUREMAP&) const = default;
 
-    // What the surface's colour and opacity are multiplied by; 1 where the texture has no part.
+    // What the surface's colour and opacity are multiplied by.
     FLOAT4 At(float u, float v, float density) const
     {
-        constexpr FLOAT4 ONE = {1, 1, 1, 1};
+        const FLOAT4 plain = {under.x, under.y, under.z, 1};
         const FLOAT4 texel = texture->At(u, v, density, clampsU, clampsV) * (1 / 255.f);
-        return ONE + (texel - ONE) * amount;
+        return plain + (texel - plain) * amount;
     }
 };

@@ -329,12 +329,18 @@ TEST_F(SoftwareRenderer, LaysPicturesTheRightWay)
     const uint32_t colors[] = {0x0000FF, 0x00FF00, 0xFF0000, 0xFFFFFF};
     for (int i = 0; i < 32 * 32; ++i)
         picture->_SetPixel(i % 32, i / 32, colors[i / 512 * 2 + i % 32 / 16]);
-    scene->ReplaceTexture2(AddBoard(), picture.get(), MAP_DIFFUSE);
+    MATERIAL3D* const material = AddBoard();
+    scene->ReplaceTexture2(material, picture.get(), MAP_DIFFUSE);
     EXPECT_EQ(scene->Render(viewport, nullptr, nullptr, nullptr, 0), 1);
     EXPECT_EQ(Pixel(60, 30) & 0xFFFFFF, colors[0]);
     EXPECT_EQ(Pixel(140, 30) & 0xFFFFFF, colors[1]);
     EXPECT_EQ(Pixel(60, 90) & 0xFFFFFF, colors[2]);
     EXPECT_EQ(Pixel(140, 90) & 0xFFFFFF, colors[3]);
+
+    material->diffuse = {1, 0, 0};
+    material->maps[MAP_DIFFUSE].amount = 0.5f;
+    Render();
+    EXPECT_EQ(Pixel(140, 90) & 0xFFFFFF, 0x8080FFu) << "the colour shows through the picture";
 
     scene->render->switches &= ~RENDER_SWITCH_TEXTURES;
     Render();
