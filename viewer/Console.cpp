@@ -82,6 +82,30 @@ void Enter(GtkEntry* entry, void*)
     Redraw();
 }
 
+// A script may print a million lines a second. They are shown together when it pauses, and of very
+// many only the last.
+constexpr int MOSTLINES = 20'000;
+constexpr size_t MOSTBYTES = 500'000; // at once
+std::string printed;
+
+gboolean ShowPrinted(void*)
+{
+    GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(output));
+    GtkTextIter start, end;
+    gtk_text_buffer_get_end_iter(buffer, &end);
+    gtk_text_buffer_insert(buffer, &end, printed.c_str(), -1);
+    printed.clear();
+    if (const int extra = gtk_text_buffer_get_line_count(buffer) - MOSTLINES; extra > 0) {
+        gtk_text_buffer_get_start_iter(buffer, &start);
+        gtk_text_buffer_get_iter_at_line(buffer, &end, extra);
+        gtk_text_buffer_delete(buffer, &start, &end);
+    }
+    gtk_text_buffer_get_end_iter(buffer, &end);
+    gtk_text_buffer_place_cursor(buffer, &end);
+    gtk_text_view_scroll_mark_onscreen(GTK_TEXT_VIEW(output), gtk_text_buffer_get_insert(buffer));
+    return FALSE;
+}
+
 gboolean Recall(GtkEntry* entry, GdkEventKey* event, void*)
 {
     if (event->keyval != GDK_Up && event->keyval != GDK_Down)
@@ -127,18 +151,18 @@ void Print(std::string text)
         g_printerr("%s\n", text.c_str());
         return;
     }
-    GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(output));
-    GtkTextIter end;
-    gtk_text_buffer_get_end_iter(buffer, &end);
     char* const valid =
         g_utf8_validate(text.c_str(), -1, nullptr)
             ? g_strdup(text.c_str())
             : g_convert(text.c_str(), -1, "UTF-8", "ISO-8859-1", nullptr, nullptr, nullptr);
-    gtk_text_buffer_insert(buffer, &end, valid, -1);
-    gtk_text_buffer_insert(buffer, &end, "\n", -1);
+    if (printed.empty())
+        g_idle_add_full(G_PRIORITY_HIGH_IDLE, ShowPrinted, nullptr, nullptr);
+    printed += valid + std::string("\n");
     g_free(valid);
-    gtk_text_buffer_place_cursor(buffer, &end);
-    gtk_text_view_scroll_mark_onscreen(GTK_TEXT_VIEW(output), gtk_text_buffer_get_insert(buffer));
+    if (printed.size() > 2 * MOSTBYTES)
+        if (const size_t line = printed.find('\n', printed.size() - MOSTBYTES) + 1;
+            line < printed.size()) // else it is a single one
+            printed.erase(0, line);
 }
 
 GtkWidget* MakeConsole()
