@@ -8,15 +8,20 @@
 #include <iterator>
 #include <sstream>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 namespace
 {
 
 GtkWidget *side, *searchLine, *tree, *details;
-std::vector<void*> shownNodes;                // as the runtime listed them when the tree was filled
-std::unordered_map<void*, GtkTreeIter> rowOf; // each part that the tree shows
+struct PART {
+    std::string name; // as it is searched for
+    bool isFound;     // or encloses what is found: the tree has a row for it
+    GtkTreeIter row;
+};
+std::vector<void*> shownNodes; // as the runtime listed them when the tree was filled
+std::unordered_map<void*, PART> parts;
+bool areNamesKnown = false; // scripts may change them
 bool isFilling = false;
 constexpr char NODETAILS[] = "\n\n\n"; // as high as the details, so that the tree keeps its size
 
@@ -56,20 +61,40 @@ std::string Folded(const std::string& text)
     return copy;
 }
 
+void ReadParts()
+{
+    std::vector<void*> nodes = ListNodes();
+    if (areNamesKnown && nodes == shownNodes)
+        return;
+    shownNodes = std::move(nodes);
+    areNamesKnown = true;
+    parts.clear();
+    parts.reserve(shownNodes.size());
+    for (void* node : shownNodes)
+        parts[node].name = Folded(NameOf(node));
+}
+
 // The parts whose names contain all words that are searched for, and what encloses them.
-std::unordered_set<void*> FindParts()
+size_t FindParts()
 {
     std::istringstream text(Folded(gtk_entry_get_text(GTK_ENTRY(searchLine))));
     const std::vector<std::string> words{std::istream_iterator<std::string>(text), {}};
-    std::unordered_set<void*> found;
-    for (void* node : shownNodes) {
-        const std::string name = Folded(NameOf(node));
-        if (std::ranges::all_of(
-                words, [&](const auto& word) { return name.find(word) != std::string::npos; }))
-            while (node && found.insert(node).second)
-                node = model->GetParent(node);
+    for (auto& [node, part] : parts)
+        part.isFound = words.empty();
+    size_t count = words.empty() ? parts.size() : 0;
+    for (const auto& [node, part] : parts) {
+        const auto isInName = [&name = part.name](const std::string& word) {
+            return name.find(word) != std::string::npos;
+        };
+        if (part.isFound || !std::ranges::all_of(words, isInName))
+            continue;
+        for (auto each = parts.find(node); each != parts.end() && !each->second.isFound;
+             each = parts.find(model->GetParent(each->first))) {
+            each->second.isFound = true;
+            ++count;
+        }
     }
-    return found;
+    return count;
 }
 
 void* NodeAt(GtkTreeModel* rows, GtkTreeIter* row)
@@ -148,41 +173,51 @@ std::string MaterialOf(void* part)
                     std::to_string(number) + "))");
 }
 
+// GTK would measure the name of every row to find out how wide the column is.
+int GuessWidth(int level, const std::string& name)
+{
+    constexpr int TICK = 40, INDENT = 16, LETTER = 8;
+    return TICK + INDENT * level + LETTER * int(name.size());
+}
+
 void FillTree()
 {
     isFilling = true;
-    rowOf.clear();
+    ReadParts();
+    const size_t count = FindParts();
     GtkTreeStore* const rows = gtk_tree_store_new(1, G_TYPE_POINTER);
-    shownNodes = ListNodes();
-    const std::unordered_set<void*> found = FindParts();
     struct OPEN {
         void* node;
-        GtkTreeIter row;
+        GtkTreeIter* row;
+        int level;
     };
-    std::vector<OPEN> open{{model->GetSceneRoot(), {}}};
+    std::vector<OPEN> open{{model->GetSceneRoot(), nullptr, 0}};
+    int width = 1;
     while (!open.empty()) {
-        OPEN above = open.back();
+        const OPEN above = open.back();
         open.pop_back();
-        const bool isTop = above.node == model->GetSceneRoot();
         // The last part comes first, since GTK walks over all that stand before a new row.
         for (long i = model->GetNumChildrenFiltered(above.node, V4E_FILTER_ANY); i-- > 0;) {
-            OPEN part{model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY), {}};
-            if (!found.contains(part.node))
+            void* const node = model->GetNthChildFiltered(above.node, i, V4E_FILTER_ANY);
+            const auto part = parts.find(node);
+            if (part == parts.end() || !part->second.isFound)
                 continue;
-            gtk_tree_store_prepend(rows, &part.row, isTop ? nullptr : &above.row);
-            gtk_tree_store_set(rows, &part.row, 0, part.node, -1);
-            rowOf[part.node] = part.row;
-            open.push_back(part);
+            GtkTreeIter& row = part->second.row;
+            gtk_tree_store_insert_with_values(rows, &row, above.row, 0, 0, node, -1);
+            width = std::max(width, GuessWidth(above.level, part->second.name));
+            open.push_back({node, &row, above.level + 1});
         }
     }
-    gtk_tree_view_set_model(GTK_TREE_VIEW(tree), GTK_TREE_MODEL(rows));
+    auto* const view = GTK_TREE_VIEW(tree);
+    gtk_tree_view_column_set_fixed_width(gtk_tree_view_get_column(view, 0), width);
+    gtk_tree_view_set_model(view, GTK_TREE_MODEL(rows));
     g_object_unref(rows);
-    gtk_tree_view_scroll_to_point(GTK_TREE_VIEW(tree), 0, 0);
+    gtk_tree_view_scroll_to_point(view, 0, 0);
     GtkTreePath* const first = gtk_tree_path_new_first();
-    if (found.size() < 1000)
-        gtk_tree_view_expand_all(GTK_TREE_VIEW(tree));
+    if (count < 1000)
+        gtk_tree_view_expand_all(view);
     else
-        gtk_tree_view_expand_row(GTK_TREE_VIEW(tree), first, FALSE);
+        gtk_tree_view_expand_row(view, first, FALSE);
     gtk_tree_path_free(first);
     isFilling = false;
 }
@@ -203,11 +238,12 @@ void PartChosen(GtkTreeSelection*, void*)
 // False: the tree doesn't show the part.
 bool MarkRow(void* part)
 {
-    const auto row = rowOf.find(part);
-    if (row == rowOf.end())
+    const auto found = parts.find(part);
+    if (found == parts.end() || !found->second.isFound)
         return false;
     auto* const view = GTK_TREE_VIEW(tree);
-    GtkTreePath* const path = gtk_tree_model_get_path(gtk_tree_view_get_model(view), &row->second);
+    GtkTreePath* const path =
+        gtk_tree_model_get_path(gtk_tree_view_get_model(view), &found->second.row);
     gtk_tree_view_expand_to_path(view, path);
     gtk_tree_view_set_cursor(view, path, nullptr, FALSE);
     gtk_tree_view_scroll_to_cell(view, path, nullptr, FALSE, 0, 0);
@@ -262,6 +298,7 @@ void ShowDetails()
 
 void FillParts()
 {
+    areNamesKnown = false;
     isFilling = true; // nothing is searched for or chosen yet
     gtk_entry_set_text(GTK_ENTRY(searchLine), "");
     gtk_label_set_text(GTK_LABEL(details), NODETAILS);
@@ -271,6 +308,7 @@ void FillParts()
 
 void RefreshParts()
 {
+    areNamesKnown = false;
     if (ListNodes() != shownNodes)
         Refill();
     gtk_widget_queue_draw(tree);
@@ -310,7 +348,9 @@ GtkWidget* MakeParts()
         gtk_tree_view_column_pack_start(column, cell, FALSE);
         gtk_tree_view_column_set_cell_data_func(column, cell, DrawPart, nullptr, nullptr);
     }
+    gtk_tree_view_column_set_sizing(column, GTK_TREE_VIEW_COLUMN_FIXED);
     gtk_tree_view_append_column(GTK_TREE_VIEW(tree), column);
+    gtk_tree_view_set_fixed_height_mode(GTK_TREE_VIEW(tree), TRUE); // or each row is measured
     gtk_widget_set_has_tooltip(tree, TRUE);
     g_signal_connect(tree, "query-tooltip", G_CALLBACK(ShowName), nullptr);
     g_signal_connect(tick, "toggled", G_CALLBACK(PartTicked), nullptr);
