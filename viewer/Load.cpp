@@ -1,6 +1,8 @@
 // Models, scripts and pictures in files. The runtime works inside the host's call, so the window
-// lives only while the stream is read: each Read moves the bar and handles what the user does.
+// lives only by the stream: each Read moves the bar and handles what the user does. While nothing
+// is to be read, as when a model is converted, the runtime reads nothing now and then.
 #include "Commands.h"
+#include "FileReplacement.h"
 #include "Viewer.h"
 
 #include <cerrno>
@@ -17,12 +19,14 @@ namespace
 constexpr FILEKIND MODELS{"3D models",
                           " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d x off dxf ifc lwo "
                           "lxo lws blend ac acc ac3d ase ask md2 md5mesh ms3d b3d ogex bvh scene "};
+constexpr FILEKIND PICTURES{"Pictures", " png jpg jpeg bmp gif tif tiff webp "};
 constexpr FILEKIND SCRIPTS{"Scripts", " js "};
 
 GtkWidget *progress, *stopButton;
 std::string shownName = "model"; // of the file, without its ending
 std::filesystem::path scriptFolder;
-bool isLoading = false, isStopped = false;
+enum class WORK { NONE, NEWMODEL, SHOWNMODEL } work = WORK::NONE;
+bool isStopped = false;
 
 class FileStream : public V4CRuntimeStream
 {
@@ -46,12 +50,13 @@ public:
     int Read(void* buffer, int length) override
     {
         const auto count = static_cast<int>(std::fread(buffer, 1, length, file));
-        if (isLoading) {
+        if (IsBusy()) {
             const int64_t size = GetSize(), place = GetPosition();
-            gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress),
-                                          size ? double(place) / double(size) : 0);
-            if (place == size)
-                Tell("The file is read. The model will be there in a moment.");
+            if (!length)
+                gtk_progress_bar_pulse(GTK_PROGRESS_BAR(progress));
+            else if (size)
+                gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress),
+                                              double(place) / double(size));
             while (gtk_events_pending())
                 gtk_main_iteration_do(FALSE);
         }
@@ -59,10 +64,11 @@ public:
     }
     int Write(const void* buffer, int length) override
     {
-        const size_t written = std::fwrite(buffer, 1, length, file);
-        if (written != size_t(length))
+        // What is only in a buffer may find no room later, when other files of the model are there.
+        if (!failure &&
+            (std::fwrite(buffer, 1, length, file) != size_t(length) || std::fflush(file)))
             failure = errno;
-        return static_cast<int>(written);
+        return failure ? 0 : length;
     }
     int64_t Seek(int64_t offset, int origin) override
     {
@@ -107,46 +113,32 @@ std::string NameOf(const std::string& path)
     return copy;
 }
 
-// The name is what the runtime hears.
-Stream OpenStream(const std::string& path, const char* mode, const std::string& name,
-                  std::string& error)
+Stream OpenStream(const std::string& path, std::string& error)
 {
     Stream stream(g_file_test(path.c_str(), G_FILE_TEST_IS_DIR)
                       ? (errno = EISDIR, nullptr)
-                      : FileStream::Open(path, mode, name));
+                      : FileStream::Open(path, "rb", path));
     if (!stream)
-        error = NameOf(name) + " can't be opened: " + std::strerror(errno) + ".";
+        error = NameOf(path) + " can't be opened: " + std::strerror(errno) + ".";
     return stream;
 }
 
-// Writes a file beside the old one, which goes only when the new one is complete. False without an
-// error: write couldn't make it.
+// The older file goes only when the new one is complete. False without an error: write couldn't
+// make it.
 bool Replace(const std::string& path, const std::function<bool(FileStream&)>& write,
              std::string& error)
 {
-    const std::string beside = std::string(path).insert(path.rfind('/') + 1, ".saving-");
-    Stream stream = OpenStream(beside, "wb+", path, error);
-    if (!stream)
-        return false;
-    const bool isMade = write(*stream);
-    int failure = stream->Finish();
-    stream.reset();
-    if (isMade && !failure && std::rename(beside.c_str(), path.c_str()))
-        failure = errno;
-    if (failure)
-        error = NameOf(path) + " can't be written: " + std::strerror(failure) + ".";
-    if (isMade && !failure)
+    FileReplacement file(path);
+    const Stream stream(file.GetPath().empty() ? nullptr
+                                               : FileStream::Open(file.GetPath(), "wb+", path));
+    const bool isMade = stream && write(*stream);
+    const int failure = stream ? stream->Finish() : errno;
+    if (isMade && !failure && file.Commit())
         return true;
-    std::remove(beside.c_str());
+    if (isMade || failure)
+        error =
+            NameOf(path) + " can't be written: " + std::strerror(failure ? failure : errno) + ".";
     return false;
-}
-
-void TellSaved(const std::string& path, const std::string& error)
-{
-    Complain(error);
-    TellTool();
-    if (error.empty())
-        Tell(NameOf(path) + " is saved.");
 }
 
 // By the name's ending; null: the viewer doesn't write it.
@@ -159,25 +151,76 @@ const char* GetPictureFormat(const std::string& path)
     return is(".png") || ending.empty() ? "png" : nullptr;
 }
 
-void SetLoading(bool on)
+// While a file is worked on, the last line tells how to stop that.
+void SetWork(WORK now, const std::string& text = "")
 {
-    isLoading = on;
+    work = now;
+    const bool on = IsBusy();
+    if (on) {
+        isStopped = false;
+        Complain("");
+        Tell(text + " Esc stops it.");
+        gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress), 0);
+    }
     ShowWidget(progress, on);
     ShowWidget(stopButton, on);
     // The grab leaves nothing to press but Stop.
     (on ? gtk_grab_add : gtk_grab_remove)(stopButton);
     if (on)
         gtk_widget_grab_focus(stopButton);
+    else if (IsClosing() && gtk_main_level()) // the window was closed meanwhile
+        gtk_main_quit();
 }
+
+bool HasHiddenParts()
+{
+    for (long i = model->GetNumNodes(); i-- > 0;) {
+        int isVisible = 1;
+        model->GetNodeParam(model->GetNthNode(i), V4E_NODE_VISIBLE, &isVisible);
+        if (!isVisible)
+            return true;
+    }
+    return false;
+}
+
+// Chosen parts have another colour, which isn't theirs.
+class Unselected
+{
+public:
+    explicit Unselected(V4CRuntimeInstance* instance) : instance(instance)
+    {
+        for (long i = instance->GetNumNodes(); i-- > 0;) {
+            void* const node = instance->GetNthNode(i);
+            int isSelected = 0;
+            instance->GetNodeParam(node, V4E_NODE_SELECTED, &isSelected);
+            if (isSelected)
+                nodes.push_back(node);
+        }
+        Select(0);
+    }
+    Unselected(const Unselected&) = delete;
+    ~Unselected() { Select(1); }
+
+private:
+    void Select(int on)
+    {
+        for (void* node : nodes)
+            instance->SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
+    }
+
+    V4CRuntimeInstance* const instance;
+    std::vector<void*> nodes;
+};
 
 } // namespace
 
-bool IsLoading() { return isLoading; }
-void StopLoading() { isStopped = true; }
+bool IsBusy() { return work != WORK::NONE; }
+bool IsModelBusy() { return work == WORK::SHOWNMODEL; }
+void StopWork() { isStopped = true; }
 
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error)
 {
-    const Stream stream = OpenStream(path, "rb", path, error);
+    const Stream stream = OpenStream(path, error);
     if (!stream)
         return Loading::Failed;
     V4CConversionSettings settings;
@@ -197,19 +240,16 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
 
 void OpenFile(const std::string& path, bool add)
 {
-    if (isLoading)
+    if (IsBusy() || IsClosing())
         return;
     add = add && model;
     V4CRuntimeInstance* const instance = add ? model : NewInstance();
     if (!instance)
         return Complain("There is no memory for another model.");
-    Complain("");
-    Tell("Opening " + NameOf(path) + ". Esc stops it.");
-    isStopped = false;
-    SetLoading(true);
+    SetWork(add ? WORK::SHOWNMODEL : WORK::NEWMODEL, "Opening " + NameOf(path) + ".");
     std::string error;
     const Loading result = Load(instance, path, add, error);
-    SetLoading(false);
+    SetWork(WORK::NONE);
     TellTool();
     if (result != Loading::Done) {
         if (!add) // the old model is still there
@@ -237,7 +277,7 @@ V4CRuntimeStream* OpenResource(const wchar_t* name, void*)
 {
     std::string error;
     const std::string path = scriptFolder / Narrow(name);
-    Stream stream = OpenStream(path, "rb", path, error);
+    Stream stream = OpenStream(path, error);
     if (!stream)
         Print(error);
     isStopped = false;
@@ -246,7 +286,7 @@ V4CRuntimeStream* OpenResource(const wchar_t* name, void*)
 
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
-    const Stream stream = OpenStream(path, "rb", path, error);
+    const Stream stream = OpenStream(path, error);
     if (!stream)
         return false;
     isStopped = false;
@@ -269,7 +309,14 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
     buffer.rowBytes = width * 4;
     buffer.pixels = pixels.data();
     instance->Render(); // moves what is animated
-    instance->RenderToPixelBuffer(buffer);
+    {
+        const Unselected colours(instance);
+        instance->RenderToPixelBuffer(buffer);
+    }
+    if (!pixels[3]) { // all that is painted is opaque
+        error = "There is no memory for a picture of this size.";
+        return false;
+    }
     GdkPixbuf* const picture = gdk_pixbuf_new_from_data(pixels.data(), GDK_COLORSPACE_RGB, TRUE, 8,
                                                         width, height, width * 4, nullptr, nullptr);
     char* bytes = nullptr;
@@ -303,7 +350,7 @@ GtkWidget* MakeProgress()
     GtkWidget* const box = gtk_hbox_new(FALSE, 6);
     progress = gtk_progress_bar_new();
     stopButton = gtk_button_new_with_label("Stop");
-    g_signal_connect(stopButton, "clicked", G_CALLBACK(StopLoading), nullptr);
+    g_signal_connect(stopButton, "clicked", G_CALLBACK(StopWork), nullptr);
     gtk_box_pack_start(GTK_BOX(box), Hidden(progress), FALSE, FALSE, 0);
     gtk_box_pack_start(GTK_BOX(box), Hidden(stopButton), FALSE, FALSE, 0);
     return box;
@@ -313,42 +360,53 @@ GtkWidget* MakeProgress()
 
 void Open(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Open a Model", nullptr, &MODELS); !path.empty())
+    if (const std::string path = ChooseFile("Open a Model", nullptr, MODELS); !path.empty())
         OpenFile(path, false);
 }
 
 void Add(const COMMAND&, bool)
 {
-    if (const std::string path = ChooseFile("Add a Model", nullptr, &MODELS); !path.empty())
+    if (const std::string path = ChooseFile("Add a Model", nullptr, MODELS); !path.empty())
         OpenFile(path, true);
 }
 
 void SaveModel(const COMMAND&, bool)
 {
-    const std::string path =
-        ChooseFile("Save the Model: glb, dae, obj, stl or ply", (shownName + ".glb").c_str());
+    const std::string path = ChooseFile("Save the Model: glb, dae, obj, stl or ply",
+                                        (shownName + ".glb").c_str(), MODELS);
     std::string error;
     if (path.empty())
         return;
-    SaveFile(model, path, error);
-    TellSaved(path, error);
+    SetWork(WORK::SHOWNMODEL, "Saving " + NameOf(path) + ".");
+    const bool isSaved = SaveFile(model, path, error);
+    SetWork(WORK::NONE);
+    if (isSaved)
+        Tell(NameOf(path) +
+             (HasHiddenParts() ? " is saved, with the hidden parts." : " is saved."));
+    else if (isStopped)
+        Tell("Stopped. Nothing has changed.");
+    else
+        Complain(error);
 }
 
 void SavePictureAs(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Save a Picture: png or jpg", (shownName + ".png").c_str());
+    const std::string path =
+        ChooseFile("Save a Picture: png or jpg", (shownName + ".png").c_str(), PICTURES);
     int width, height;
     GetViewSize(width, height);
     std::string error;
     if (path.empty())
         return;
-    SavePicture(model, path, width, height, error);
-    TellSaved(path, error);
+    const bool isSaved = SavePicture(model, path, width, height, error);
+    Complain(error);
+    if (isSaved)
+        Tell(NameOf(path) + " is saved.");
 }
 
 void RunScript(const COMMAND&, bool)
 {
-    const std::string path = ChooseFile("Run a Script", nullptr, &SCRIPTS);
+    const std::string path = ChooseFile("Run a Script", nullptr, SCRIPTS);
     std::string error;
     if (path.empty())
         return;

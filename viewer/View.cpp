@@ -54,10 +54,11 @@ void Resized(GtkWidget*, GdkRectangle* place, void*) { SetSize(place->width, pla
 // runtime or this program has changed something.
 gboolean Frame(void*)
 {
-    if (!model || IsLoading())
+    if (!model || IsModelBusy())
         return TRUE;
     V4CRuntimeInstance* const shown = model;
-    shown->TimeStep(static_cast<unsigned long>(g_get_monotonic_time() / 1000));
+    if (!IsBusy()) // else only what other windows have covered is shown again
+        shown->TimeStep(static_cast<unsigned long>(g_get_monotonic_time() / 1000));
     if (shown != model) // a script's callback may have opened another model
         return TRUE;
     bool isDirty = false;

@@ -19,7 +19,7 @@ void Activated(GtkAction* action, const COMMAND* command)
 {
     const bool on =
         !GTK_IS_TOGGLE_ACTION(action) || gtk_toggle_action_get_active(GTK_TOGGLE_ACTION(action));
-    if (isTicking || IsLoading() || (command->kind == CHOICE && !on)) // the choice that ends
+    if (isTicking || IsBusy() || (command->kind == CHOICE && !on)) // the choice that ends
         return;
     if (!model && !command->always)
         return;
@@ -187,19 +187,21 @@ GtkWidget* MakeStatus()
 
 // GTK gives a key to the menus first. Here the focused widget comes first, so that commands can
 // be single letters and the console can still be typed in. A grab doesn't hold back the menus'
-// keys, so while loading only Esc is left.
+// keys, so while a file is loaded or saved only Esc is left.
 gboolean Key(GtkWidget*, GdkEventKey* event, void*)
 {
     const bool isDown = event->type == GDK_KEY_PRESS;
-    if (IsLoading()) {
+    if (IsBusy()) {
         if (isDown && event->keyval == GDK_Escape)
-            StopLoading();
+            StopWork();
         return TRUE;
     }
     if (event->state & GDK_MOD1_MASK) // Alt opens menus: its letters are no others
         return FALSE;
-    const bool isInView = GTK_IS_LAYOUT(gtk_window_get_focus(GTK_WINDOW(window)));
-    if (!isInView && isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event))
+    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(window));
+    const bool isInView = GTK_IS_LAYOUT(focus);
+    const bool isPlay = GTK_IS_TREE_VIEW(focus) && event->keyval == GDK_space; // Return fits a part
+    if (!isInView && !isPlay && isDown && gtk_window_propagate_key_event(GTK_WINDOW(window), event))
         return TRUE;
     if (model && isDown && event->keyval == GDK_Escape)
         ChoosePart(nullptr);
@@ -216,8 +218,8 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
 gboolean Close(GtkWidget*, GdkEvent*, void*)
 {
     isClosing = true;
-    if (IsLoading()) // the load ends first
-        StopLoading();
+    if (IsBusy()) // the work ends first
+        StopWork();
     else if (gtk_main_level())
         gtk_main_quit();
     return TRUE;
@@ -238,14 +240,13 @@ void Dropped(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
         g_idle_add(open, uris); // later: the other program waits until this handler is done
 }
 
-// Whether it is one of the words in the data.
-gboolean HasEnding(const GtkFileFilterInfo* file, void* endings)
+bool IsOfKind(const std::string& name, const FILEKIND& kind)
 {
-    const std::string name = file->display_name;
-    char* const ending = g_ascii_strdown(name.substr(name.rfind('.') + 1).c_str(), -1);
-    const std::string word = std::string(" ") + ending + " ";
+    const size_t dot = name.rfind('.');
+    char* const ending = g_ascii_strdown(dot == name.npos ? "" : name.c_str() + dot + 1, -1);
+    const bool isOfKind = std::strstr(kind.endings, (std::string(" ") + ending + " ").c_str());
     g_free(ending);
-    return std::strstr(static_cast<const char*>(endings), word.c_str()) != nullptr;
+    return isOfKind;
 }
 
 // The desktop's theme may have no part for GTK 2, which then looks as it did in 1999.
@@ -313,6 +314,7 @@ void ShowWidget(GtkWidget* widget, bool on) { gtk_widget_set_visible(widget, on)
 
 void Complain(const std::string& text)
 {
+    TellTool(); // what the last line says of an earlier file would seem to belong to this
     gtk_label_set_text(GTK_LABEL(noticeText), text.c_str());
     ShowWidget(notice, !text.empty());
 }
@@ -356,7 +358,7 @@ void Choose(const char* id)
     }
 }
 
-std::string ChooseFile(const char* title, const char* newName, const FILEKIND* kind)
+std::string ChooseFile(const char* title, const char* newName, const FILEKIND& kind)
 {
     GtkWidget* const dialog = gtk_file_chooser_dialog_new(
         title, GTK_WINDOW(window),
@@ -370,30 +372,31 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND* k
                                         folder.empty() ? "." : folder.c_str());
     if (newName)
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), newName);
-    if (kind) {
-        GtkFileFilter* const known = gtk_file_filter_new();
-        gtk_file_filter_set_name(known, kind->name);
-        gtk_file_filter_add_custom(known, GTK_FILE_FILTER_DISPLAY_NAME, HasEnding,
-                                   const_cast<char*>(kind->endings), nullptr);
-        gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), known);
-        GtkFileFilter* const all = gtk_file_filter_new();
-        gtk_file_filter_set_name(all, "All files");
-        gtk_file_filter_add_pattern(all, "*");
-        gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), all);
-    }
+    const auto isShown = [](const GtkFileFilterInfo* file, void* kind) -> gboolean {
+        return IsOfKind(file->display_name, *static_cast<const FILEKIND*>(kind));
+    };
+    GtkFileFilter* const known = gtk_file_filter_new();
+    gtk_file_filter_set_name(known, kind.name);
+    gtk_file_filter_add_custom(known, GTK_FILE_FILTER_DISPLAY_NAME, isShown,
+                               const_cast<FILEKIND*>(&kind), nullptr);
+    gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), known);
+    GtkFileFilter* const all = gtk_file_filter_new();
+    gtk_file_filter_set_name(all, "All files");
+    gtk_file_filter_add_pattern(all, "*");
+    gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog), all);
     std::string path;
     while (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
         char* const chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
         path = chosen ? chosen : "";
         g_free(chosen);
         folder = path.substr(0, path.rfind('/') + 1);
-        const std::string name = path.substr(folder.size());
-        if (!newName || name.empty() || name.find('.') != std::string::npos)
+        if (!newName || path.size() == folder.size() || IsOfKind(path, kind))
             break;
         // It gets an ending, and the dialog asks again whether another file may be replaced.
+        char* const shown = g_filename_display_name((path + std::strrchr(newName, '.')).c_str());
+        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), shown);
+        g_free(shown);
         path.clear();
-        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog),
-                                          (name + std::strrchr(newName, '.')).c_str());
         g_idle_add(
             [](void* dialog) -> gboolean {
                 gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);

@@ -836,7 +836,7 @@ TEST_F(Viewer, SavesModelsWithWhatBelongsBesideThem)
     EXPECT_EQ(CountShown(), shown);
 
     EXPECT_FALSE(SaveFile(model, folder.File("none/saved.glb"), error));
-    EXPECT_EQ(error, "saved.glb can't be opened: No such file or directory.");
+    EXPECT_EQ(error, "saved.glb can't be written: No such file or directory.");
     EXPECT_FALSE(SaveFile(model, folder.File("saved.xyz"), error));
     EXPECT_FALSE(std::filesystem::exists(folder.File("saved.xyz")));
     EXPECT_FALSE(std::filesystem::exists(folder.File(".saving-saved.xyz")));
@@ -853,6 +853,13 @@ TEST_F(Viewer, SavesPicturesInTheFormatThatTheirNameTells)
         EXPECT_TRUE(folder.Read(name).starts_with(start)) << name;
     }
     std::string error;
+    ChoosePart(model->GetNodeByName("left")); // which isn't as red as in the window
+    EXPECT_TRUE(SavePicture(model, folder.File("chosen.png"), 40, 30, error));
+    EXPECT_TRUE(folder.Read("chosen.png") == folder.Read("a.png"));
+    int isSelected = 0;
+    model->GetNodeParam(ChosenPart(), V4E_NODE_SELECTED, &isSelected);
+    EXPECT_TRUE(isSelected);
+    ChoosePart(nullptr);
     EXPECT_FALSE(SavePicture(model, folder.File("a.bmp"), 40, 30, error));
     EXPECT_EQ(error, "a.bmp isn't saved. Pictures are saved as png or jpg.");
     EXPECT_FALSE(std::filesystem::exists(folder.File("a.bmp")));
@@ -885,15 +892,24 @@ TEST_F(Viewer, LeavesTheOlderFileWhenTheDiskIsFull)
     }
 }
 
-TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
+// Somebody who types a name when a dialog asks for one, presses Save once, and says yes to the
+// question whether another file may be replaced.
+class Person
 {
-    struct PERSON { // who types a name, presses Save once, and says yes when asked
-        std::string path;
-        bool hasPressed = false;
-        bool wasAsked = false;
-    } person{folder.File("plain")};
-    const auto act = [](void* data) -> gboolean {
-        auto* const person = static_cast<PERSON*>(data);
+public:
+    explicit Person(std::string path) : path(std::move(path)), timer(g_timeout_add(200, Act, this))
+    {
+    }
+    Person(const Person&) = delete;
+    ~Person() { g_source_remove(timer); }
+
+    bool wasAsked = false;
+    void (*thenDoes)() = nullptr; // once Save is pressed
+
+private:
+    static gboolean Act(void* data)
+    {
+        auto* const person = static_cast<Person*>(data);
         GtkWidget *dialog = nullptr, *question = nullptr;
         GList* const windows = gtk_window_list_toplevels();
         for (GList* each = windows; each; each = each->next)
@@ -903,29 +919,70 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
         if (question) {
             person->wasAsked = true;
             gtk_dialog_response(GTK_DIALOG(question), GTK_RESPONSE_ACCEPT);
-        } else if (!person->hasPressed) {
+        } else if (dialog && !person->hasPressed) {
             auto* const chooser = GTK_FILE_CHOOSER(dialog);
             char* const path = gtk_file_chooser_get_filename(chooser);
             person->hasPressed = path && path == person->path;
             g_free(path);
-            if (person->hasPressed) {
-                gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-            } else { // a dialog that still opens may forget it again
-                const std::filesystem::path wanted = person->path;
-                gtk_file_chooser_set_current_folder(chooser, wanted.parent_path().c_str());
-                gtk_file_chooser_set_current_name(chooser, wanted.filename().c_str());
+            if (!person->hasPressed) { // a dialog that still opens may forget it again
+                gtk_file_chooser_set_current_name(chooser, person->path.c_str());
+                return TRUE;
             }
+            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+            if (person->thenDoes)
+                person->thenDoes();
         }
         return TRUE;
-    };
-    for (const bool isThere : {false, true}) {
-        person.hasPressed = false;
-        const guint timer = g_timeout_add(200, act, &person);
-        Choose("save-model");
-        g_source_remove(timer);
-        EXPECT_TRUE(folder.Read("plain.glb").starts_with("glTF"));
-        EXPECT_EQ(person.wasAsked, isThere);
     }
+
+    const std::string path;
+    bool hasPressed = false;
+    const guint timer;
+};
+
+TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
+{
+    ChoosePart(model->GetNodeByName("left"));
+    Choose("hide");
+    for (const std::string name : {"plain", "part v1.2"})
+        for (const bool isThere : {false, true}) {
+            Person person(folder.File(name));
+            Choose("save-model");
+            EXPECT_TRUE(folder.Read(name + ".glb").starts_with("glTF")) << name;
+            EXPECT_EQ(person.wasAsked, isThere);
+            EXPECT_TRUE(Says(window, name + ".glb is saved, with the hidden parts."));
+        }
+    Complain("Something else has failed.");
+    EXPECT_FALSE(Says(window, "part v1.2.glb is saved"));
+    Complain("");
+}
+
+TEST_F(Viewer, StopsWhenAModelIsSaved)
+{
+    std::ostringstream text; // a net that takes a while
+    constexpr int SIDE = 300;
+    for (int i = 0; i < SIDE * SIDE; ++i)
+        text << "v " << i % SIDE << ' ' << i / SIDE << ' ' << i * 7 % 10 << '\n';
+    for (int i = 0; i < SIDE * (SIDE - 1); ++i)
+        if (i % SIDE < SIDE - 1)
+            text << "f " << i + 1 << ' ' << i + 2 << ' ' << i + SIDE + 2 << ' ' << i + SIDE + 1
+                 << '\n';
+    folder.Write("net.obj", text.str());
+    OpenFile(folder.File("net.obj"), false);
+    folder.Write("net.dae", "old");
+    Person person(folder.File("net.dae"));
+    person.thenDoes = [] {
+        const auto stop = [](void*) -> gboolean {
+            if (IsBusy())
+                PressButton(window, "Stop");
+            return !IsBusy();
+        };
+        g_timeout_add(1, stop, nullptr);
+    };
+    Choose("save-model");
+    EXPECT_TRUE(Says(window, "Stopped. Nothing has changed."));
+    EXPECT_TRUE(folder.Read("net.dae") == "old");
+    EXPECT_FALSE(IsBusy());
 }
 
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)

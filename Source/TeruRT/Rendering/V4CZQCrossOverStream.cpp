@@ -44,6 +44,9 @@ template<class Move> int V4CZQCrossOverStream::MoveAll(int count, Move move)
 int V4CZQCrossOverStream::Read(void* buffer, int count)
 {
     char* const bytes = static_cast<char*>(buffer);
+    // With nothing to read, the host can still handle its events, and end a long work.
+    if (!count && !status && !IsRetired() && stream->Read(buffer, 0) < 0)
+        status = STATUS_SHORT;
     const int filled = status ? 0 : MoveAll(count, [&](int from, int left) {
         return stream->Read(bytes + from, left);
     });
