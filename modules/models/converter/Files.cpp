@@ -55,8 +55,8 @@ std::string Decode(const std::string& name)
     return text;
 }
 
-// Some damaged files keep Assimp busy for ever. Its time of the processor grows with all that it
-// opens, and for small files it is soon over.
+// Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
+// read, and for small files it is soon over.
 void GiveTime(size_t bytes)
 {
     constexpr rlim_t SECONDS = 5, SECONDSPERMEGABYTE = 20;
@@ -73,6 +73,7 @@ void GiveTime(size_t bytes)
 ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::string folder)
     : model(std::move(model)), bytes(bytes), folder(std::move(folder))
 {
+    GiveTime(bytes.size());
 }
 
 bool ModelFiles::Exists(const char* name) const { return model == name || !Find(name).empty(); }
@@ -81,11 +82,9 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
 {
     if (strpbrk(mode, "wa+"))
         return nullptr;
-    if (model == name) {
-        GiveTime(bytes.size());
+    if (model == name)
         return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(bytes.data()),
                                           bytes.size());
-    }
     const std::string path = Find(name);
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file)

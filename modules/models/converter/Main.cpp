@@ -196,8 +196,9 @@ MODEL Read(const std::string& name, const std::string& folder)
 {
     const std::string_view type = TypeOf(name);
     const std::span<const char> file = MapText();
+    const ModelFiles files(name, file, folder);
     if (type == "glb" || type == "gltf")
-        if (MODEL model; ReadGltf(model, file, ModelFiles(name, file, folder)))
+        if (MODEL model; ReadGltf(model, file, files))
             return model;
     if (type == "obj")
         if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
