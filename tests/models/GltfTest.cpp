@@ -38,10 +38,13 @@ protected:
         return std::to_string(added++);
     }
 
+    // As some editors and programs write it: with a mark before the text, and with names that
+    // aren't in UTF-8.
     bool LoadText(const std::string& rest)
     {
         folder.Write("its numbers.bin", bytes);
-        folder.Write("model.gltf", R"({"asset":{"version":"2.0"},"buffers":[{"byteLength":)" +
+        folder.Write("model.gltf", "\xEF\xBB\xBF{\"asset\":{\"copyright\":\"M\xFCller\"},"
+                                   R"("buffers":[{"byteLength":)" +
                                        std::to_string(bytes.size()) +
                                        R"(,"uri":"its%20numbers.bin"}],"bufferViews":[)" + views +
                                        "],\"accessors\":[" + accessors + "]," + rest + "}");
@@ -102,6 +105,7 @@ TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
         const TOBJ3D& square = *GetMeshes().at(0);
         ASSERT_EQ(square.facecount, 2u) << mode;
         for (int face = 0; face < 2; ++face) {
+            EXPECT_EQ(square.smoothgroups[face], 0u) << "without normals it is flat";
             const auto point = [&](int corner) {
                 return square.points[square.faces[face][corner]];
             };

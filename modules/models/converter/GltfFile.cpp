@@ -64,14 +64,14 @@ std::span<const char> DecodeBase64(std::string_view text)
     for (size_t i = 0; i < DIGITS.size(); ++i)
         values[uint8_t(DIGITS[i])] = uint8_t(i);
     text = text.substr(0, text.find('='));
-    std::vector<char> bytes;
-    bytes.reserve(text.size() / 4 * 3 + 2);
+    e3_LARGEARRAY<char> bytes(text.size() * 3 / 4);
+    size_t next = 0;
     uint32_t bits = 0, count = 0;
     for (const char digit : text) {
         bits = bits << 6 | values[uint8_t(digit)];
         count += 6;
         if (count >= 8)
-            bytes.push_back(char(bits >> (count -= 8)));
+            bytes[next++] = char(bits >> (count -= 8));
     }
     return Keep(std::move(bytes));
 }
@@ -165,87 +165,16 @@ std::span<const char> GetEmbedded(std::string_view uri)
     return DecodeBase64(uri.substr(comma + 1));
 }
 
-// --- Values
-
-GLTFVALUE::GLTFVALUE(std::string_view name, simdjson::simdjson_result<simdjson::dom::element> found)
-    : name(name)
-{
-    if (simdjson::dom::element value; !found.get(value) && !value.is_null())
-        element = value;
-}
-
-void GLTFVALUE::Refuse() const
-{
-    throw std::runtime_error("its \"" + std::string(name) + "\" is wrong");
-}
-
-template<class Wanted> std::optional<Wanted> GLTFVALUE::As() const
-{
-    if (!element)
-        return {};
-    Wanted value;
-    if (element->get(value))
-        Refuse();
-    return value;
-}
-
-GLTFVALUE GLTFVALUE::operator[](std::string_view member) const
-{
-    const auto object = As<simdjson::dom::object>();
-    return object ? GLTFVALUE(member, object->at_key(member)) : GLTFVALUE();
-}
-
-std::vector<GLTFVALUE> GLTFVALUE::GetItems() const
-{
-    std::vector<GLTFVALUE> items;
-    if (simdjson::dom::object object; element && !element->get(object)) {
-        for (const auto& [member, value] : object)
-            items.push_back({member, simdjson::dom::element(value)});
-    } else if (const auto list = As<simdjson::dom::array>()) {
-        for (const simdjson::dom::element value : *list)
-            items.push_back({name, simdjson::dom::element(value)});
-    }
-    return items;
-}
-
-bool GLTFVALUE::HasMembers() const { return element && element->is_object(); }
-
-bool GLTFVALUE::GetFlag() const { return As<bool>().value_or(false); }
-
-double GLTFVALUE::GetNumber(double otherwise) const { return As<double>().value_or(otherwise); }
-
-uint64_t GLTFVALUE::GetSize(uint64_t otherwise) const
-{
-    constexpr double MOST = uint64_t(1) << 53; // from here on doubles have gaps
-    const double size = GetNumber(double(otherwise));
-    if (!(size >= 0 && size <= MOST))
-        Refuse();
-    return uint64_t(size);
-}
-
-uint32_t GLTFVALUE::GetIndex() const
-{
-    const uint64_t index = GetSize(MODEL_NONE);
-    if (index > MODEL_NONE)
-        Refuse();
-    return uint32_t(index);
-}
-
-std::string_view GLTFVALUE::GetText(std::string_view otherwise) const
-{
-    return As<std::string_view>().value_or(otherwise);
-}
-
 // --- The file
 
-GLTFFILE::GLTFFILE(std::span<const char> bytes, const ModelFiles& files)
+void GLTFFILE::Parse(std::span<const char> bytes)
 {
-    const CHUNKS chunks(bytes);
-    if (chunks.isVersion1)
-        return;
+    constexpr std::string_view MARK = "\xEF\xBB\xBF"; // of UTF-8; some editors write it
     std::string text;
-    text.reserve(chunks.text.size() + simdjson::SIMDJSON_PADDING); // or the parser copies it
-    text.assign(chunks.text.begin(), chunks.text.end());
+    text.reserve(bytes.size() + simdjson::SIMDJSON_PADDING); // or the parser copies it
+    text.assign(bytes.begin(), bytes.end());
+    if (text.starts_with(MARK))
+        text.erase(0, MARK.size());
     simdjson::dom::element tree;
     simdjson::error_code error = parser.parse(text).get(tree);
     if (error == simdjson::UTF8_ERROR) { // some programs write names as their machine has them
@@ -257,7 +186,14 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, const ModelFiles& files)
         throw std::bad_alloc();
     if (error)
         throw std::runtime_error("it is damaged");
-    root = GLTFVALUE("glTF", std::move(tree));
+    root = GLTFVALUE("glTF", tree);
+}
+
+GLTFFILE::GLTFFILE(std::span<const char> bytes, const ModelFiles& files)
+{
+    const CHUNKS chunks(bytes);
+    if (!chunks.isVersion1)
+        Parse(chunks.text);
     if (IsVersion1())
         return;
     for (const char* const name :
@@ -322,9 +258,10 @@ GLTFFILE::NUMBERS GLTFFILE::Locate(NUMBERS numbers, const GLTFVALUE& place) cons
     const uint64_t offset = place["byteOffset"].GetSize();
     const size_t size =
         numbers.width * WithType(numbers.type, [](auto number) { return sizeof number; });
-    numbers.step = At("bufferViews", number)["byteStride"].GetSize(size);
+    const uint64_t step = At("bufferViews", number)["byteStride"].GetSize();
+    numbers.step = step ? step : size;
     if (offset > view.size() || size > view.size() - offset ||
-        (numbers.step && numbers.count - 1 > (view.size() - offset - size) / numbers.step))
+        numbers.count - 1 > (view.size() - offset - size) / numbers.step)
         throw std::runtime_error("a part of it is missing");
     numbers.bytes = view.subspan(offset);
     return numbers;

@@ -1,56 +1,16 @@
-// A glTF 2 file: its text as a tree of values, and the numbers in its buffers. What a file leaves
-// out has the value that the format gives it; what can't be right throws the reason, for people.
+// A glTF 2 file: its text as a tree of values, and the numbers in its buffers. What is missing or
+// can't be right throws the reason, for people.
 #pragma once
 
 #include "Foundation/E3GCMemory.h"
+#include "GltfValue.h"
 
-#include <array>
 #include <map>
-#include <optional>
-#include <simdjson.h>
 #include <span>
 #include <string_view>
 #include <vector>
 
 class ModelFiles;
-
-// A value that the file may have, and its name there.
-class GLTFVALUE
-{
-public:
-    GLTFVALUE() = default;
-    GLTFVALUE(std::string_view name, simdjson::simdjson_result<simdjson::dom::element> found);
-
-    explicit operator bool() const { return element.has_value(); }
-    std::string_view GetName() const { return name; }
-
-    GLTFVALUE operator[](std::string_view member) const;
-    bool HasMembers() const;                 // as an object, not as a list
-    std::vector<GLTFVALUE> GetItems() const; // of either
-
-    bool GetFlag() const;
-    double GetNumber(double otherwise) const;
-    uint64_t GetSize(uint64_t otherwise = 0) const;
-    uint32_t GetIndex() const; // MODEL_NONE when there is none
-    std::string_view GetText(std::string_view otherwise = {}) const;
-
-    template<size_t Size> std::array<float, Size> GetNumbers(std::array<float, Size> numbers) const
-    {
-        const std::vector<GLTFVALUE> items = GetItems();
-        if (element && items.size() != Size)
-            Refuse();
-        for (size_t i = 0; i < items.size(); ++i)
-            numbers[i] = float(items[i].GetNumber(0));
-        return numbers;
-    }
-
-private:
-    template<class Wanted> std::optional<Wanted> As() const;
-    [[noreturn]] void Refuse() const;
-
-    std::string_view name;
-    std::optional<simdjson::dom::element> element;
-};
 
 enum GLTFTYPE : uint64_t {
     GLTF_INT8 = 5120,
@@ -98,6 +58,8 @@ public:
     }
 
 private:
+    void Parse(std::span<const char> text);
+
     struct NUMBERS {
         uint64_t type = GLTF_FLOAT32;
         size_t width = 1; // numbers of an element

@@ -25,8 +25,7 @@ GLTFVALUE GetTransform(const GLTFVALUE& texture)
 // Which texture coordinates the picture lies by.
 uint32_t GetCoordinates(const GLTFVALUE& texture)
 {
-    const GLTFVALUE other = GetTransform(texture)["texCoord"];
-    return uint32_t((other ? other : texture["texCoord"]).GetSize());
+    return GetTransform(texture)["texCoord"].GetIndex(texture["texCoord"].GetIndex(0));
 }
 
 // Texture points are turned, scaled and moved there, and go down where ours go up.
@@ -115,7 +114,7 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     set(e3_PARAM_PHONG, exponent);
     set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
     AddMap(maps, MAP_DIFFUSE, picture);
-    coordinates.push_back(picture ? GetCoordinates(picture) : 0);
+    coordinates.push_back(GetCoordinates(picture));
 
     const POINT3D own = ToScreen(Color(color));
     const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour

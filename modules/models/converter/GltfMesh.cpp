@@ -254,13 +254,14 @@ private:
             throw std::runtime_error("the points of its faces are missing");
     }
 
-    // Normals would stay while the shape changes.
     void AddLooks(WELDER& welder)
     {
         const auto countMissing = [&](const auto& find) {
             return size_t(std::ranges::count(parts, MODEL_NONE, find));
         };
-        if (mesh.shapes.empty() && !countMissing(By("NORMAL")))
+        if (countMissing(By("NORMAL")))
+            mesh.smoothings = Keep(std::vector<uint32_t>{0}); // its faces are flat
+        else if (mesh.shapes.empty()) // normals would stay while the shape changes
             welder.AddChannel(mesh.normals, Gather(By("NORMAL"), POINT3D()));
         if (countMissing(By("COLOR_0")) < parts.size()) {
             auto colors = Gather(By("COLOR_0"), MODELCOLOR{{1, 1, 1}, 1});

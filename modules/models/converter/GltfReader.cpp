@@ -49,6 +49,16 @@ MODELLIGHT ReadLight(const GLTFVALUE& from)
     return light;
 }
 
+std::set<uint32_t> FindBlending(const GLTFFILE& file)
+{
+    std::set<uint32_t> nodes;
+    for (const GLTFVALUE& clip : file.GetList("animations"))
+        for (const GLTFVALUE& channel : clip["channels"].GetItems())
+            if (const GLTFVALUE target = channel["target"]; target["path"].GetText() == "weights")
+                nodes.insert(target["node"].GetIndex());
+    return nodes;
+}
+
 aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
 {
     if (const GLTFVALUE given = node["matrix"]) {
@@ -122,11 +132,8 @@ void GLTFREADER::AddNode(uint32_t index, uint32_t parent)
 
 void GLTFREADER::ReadNodes()
 {
-    for (const GLTFVALUE& clip : file.GetList("animations"))
-        for (const GLTFVALUE& channel : clip["channels"].GetItems())
-            if (channel["target"]["path"].GetText() == "weights")
-                blending.insert(channel["target"]["node"].GetIndex());
-    const GLTFVALUE& scene = file.At("scenes", uint32_t(file["scene"].GetSize()));
+    blending = FindBlending(file);
+    const GLTFVALUE& scene = file.At("scenes", file["scene"].GetIndex(0));
     struct STEP {
         uint32_t node, parent, level;
     };
@@ -154,8 +161,8 @@ void GLTFREADER::ReadNodes()
             throw std::runtime_error("a node of it has two parents");
         addSteps(file.At("nodes", index)["children"].GetItems(), number, level + 1);
     }
-    model.cameras = cameras;
-    model.lights = lights;
+    model.cameras = Keep(std::move(cameras));
+    model.lights = Keep(std::move(lights));
     for (MODELMESH& mesh : model.meshes)
         for (MODELBONE& bone : mesh.bones) // what isn't in this scene stands still
             bone.node = numbers[bone.node] == MODEL_NONE ? 0 : numbers[bone.node];
@@ -170,7 +177,7 @@ bool ReadGltf(MODEL& model, std::span<const char> bytes, const ModelFiles& files
         if (const std::string_view name = extension.GetText();
             name.ends_with("_compression") && name != "KHR_draco_mesh_compression")
             throw std::runtime_error("it is packed by " + std::string(name));
-    auto& reader = *new GLTFREADER(file, files, model); // has cameras and lights
+    GLTFREADER reader(file, files, model);
     reader.ReadMaterials();
     reader.ReadNodes();
     reader.ReadClips();
