@@ -296,7 +296,8 @@ TEST_F(NodeStream, RollsItsCameraAboutTheLineOfSight)
         node->SetRoll(c.roll);
         EXPECT_LT((camera->up - c.up).Length(), 1e-5f) << c.roll;
     }
-    for (const POINT3D& target : {POINT3D(0, 10, 0), POINT3D(3, -10, 5), POINT3D(0, 0, 10)}) {
+    for (const POINT3D& target :
+         {POINT3D(0, 10, 0), POINT3D(3, -10, 5), POINT3D(0, 0, 10), POINT3D(0, 1e-5f, 1e-5f)}) {
         for (float roll : {-2.0f, 0.0f, 0.5f}) {
             camera->target = target;
             node->SetRoll(roll);

@@ -9,7 +9,8 @@
 // Where the up point of a view without roll lies: along +Z, or along +Y for a view along Z.
 static POINT3D Upright(const POINT3D& direction)
 {
-    const bool alongZ = std::abs(direction.x) < 0.0001f && std::abs(direction.y) < 0.0001f;
+    const float least = 0.0001f * std::min(direction.Length(), 1.0f); // tiny models have views, too
+    const bool alongZ = std::abs(direction.x) < least && std::abs(direction.y) < least;
     return alongZ ? POINT3D(0, 1, 0) : POINT3D(0, 0, 1);
 }
 
