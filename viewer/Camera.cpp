@@ -101,13 +101,14 @@ void Zoom(double factor)
     V4CCameraInfo camera;
     if (!GetCamera(camera))
         return;
+    double distance = camera.targetDistance / factor;
     if (camera.projection == V4E_ORTHOGRAPHIC) {
         camera.orthographicScale *= factor;
-    } else {
-        const double distance = camera.targetDistance / factor;
-        Advance(camera, camera.frame[AHEAD], camera.targetDistance - distance);
-        camera.targetDistance = distance;
+        // An eye inside the model sees it cut open: it comes out when the model gets smaller.
+        distance = std::max(camera.targetDistance, factor < 1 ? ShownWidth(camera) : 0);
     }
+    Advance(camera, camera.frame[AHEAD], camera.targetDistance - distance);
+    camera.targetDistance = distance;
     SetCamera(model, camera);
 }
 

@@ -513,6 +513,27 @@ TEST_F(Viewer, DragsAsTheToolSays)
     EXPECT_GT(ahead, 0.2);
 }
 
+// Or what lies behind the eye would be missing from a parallel view.
+TEST_F(Viewer, ComesOutOfTheModelWhenAPersonMovesAway)
+{
+    constexpr double SIZE = 6.9; // of both boxes, from corner to corner
+    MoveTo(100, 100);
+    const auto turnWheel = [](unsigned button, int times) {
+        for (int i = 0; i < 2 * times; ++i) {
+            XTestFakeButtonEvent(Display(), button, i % 2 == 0, CurrentTime);
+            Deliver();
+        }
+    };
+    if (Camera().projection == V4E_ORTHOGRAPHIC)
+        Choose("perspective");
+    turnWheel(4, 12);
+    EXPECT_LT(Camera().targetDistance, SIZE);
+    Choose("perspective");
+    ASSERT_EQ(Camera().projection, V4E_ORTHOGRAPHIC);
+    turnWheel(5, 14);
+    EXPECT_GT(Camera().targetDistance, SIZE);
+}
+
 TEST_F(Viewer, TurnsAboutTheModelAfterALookThroughItsCamera)
 {
     folder.Write("eye.gltf",
