@@ -154,7 +154,8 @@ const char* GetPictureFormat(const std::string& path)
 // While a file is worked on, the last line tells how to stop that.
 void SetWork(WORK now, const std::string& text = "")
 {
-    work = now;
+    constexpr int64_t MOMENT = 150'000; // microseconds
+    work = now == WORK::NONE ? now : WORK::NEWMODEL;
     const bool on = IsBusy();
     if (on) {
         isStopped = false;
@@ -170,6 +171,11 @@ void SetWork(WORK now, const std::string& text = "")
         gtk_widget_grab_focus(stopButton);
     else if (IsClosing() && gtk_main_level()) // the window was closed meanwhile
         gtk_main_quit();
+    // A busy model can't be painted. Before, it is where a dialog has covered it.
+    for (const int64_t end = g_get_monotonic_time() + MOMENT;
+         now == WORK::SHOWNMODEL && g_get_monotonic_time() < end;)
+        gtk_main_iteration();
+    work = now;
 }
 
 bool HasHiddenParts()
