@@ -19,6 +19,7 @@ namespace
 constexpr FILEKIND MODELS{"3D models",
                           " glb gltf fbx obj dae zae stl ply 3ds prj 3mf amf x3d x off dxf ifc lwo "
                           "lxo lws blend ac acc ac3d ase ask md2 md5mesh ms3d b3d ogex bvh scene "};
+constexpr FILEKIND SAVED{"", " glb dae obj stl ply scene "};
 constexpr FILEKIND PICTURES{"Pictures", " png jpg jpeg bmp gif tif tiff webp "};
 constexpr FILEKIND SCRIPTS{"Scripts", " js "};
 
@@ -347,7 +348,9 @@ bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string
     if (Replace(path, save, error))
         return true;
     if (error.empty())
-        error = NameOf(path) + " couldn't be saved. Models are saved as glb, dae, obj, stl or ply.";
+        error = NameOf(path) + " couldn't be saved. " +
+                (IsOfKind(path, SAVED) ? "The console (F4) tells why."
+                                       : "Models are saved as glb, dae, obj, stl or ply.");
     return false;
 }
 

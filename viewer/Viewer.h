@@ -24,7 +24,9 @@ void Choose(const char* id); // runs a command, as if the menu had been used
 struct FILEKIND {
     const char *name, *endings; // each between spaces
 };
-// Empty when it is cancelled. A new name without an ending of the kind gets that of the suggested one.
+bool IsOfKind(const std::string& name, const FILEKIND& kind); // by its ending
+// Empty when it is cancelled. A new name without an ending of the kind gets that of the suggested
+// one.
 std::string ChooseFile(const char* title, const char* newName, const FILEKIND& kind);
 GtkWidget* MakeSwitch(const char* id); // a button that shows whether the command is ticked
 GtkWidget* Scrolled(GtkWidget* child);
@@ -50,8 +52,8 @@ enum class Loading { Done, Stopped, Failed };
 // Reads a file into the instance; what went wrong is said in words.
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error);
 void OpenFile(const std::string& path, bool add); // in the window, with progress and Stop
-bool IsBusy();      // with a file: all but Stop has to wait
-bool IsModelBusy(); // the file's work is on the shown model
+bool IsBusy();                                    // with a file: all but Stop has to wait
+bool IsModelBusy();                               // the file's work is on the shown model
 void StopWork();
 GtkWidget* MakeProgress();
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,

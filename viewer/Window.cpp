@@ -240,15 +240,6 @@ void Dropped(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
         g_idle_add(open, uris); // later: the other program waits until this handler is done
 }
 
-bool IsOfKind(const std::string& name, const FILEKIND& kind)
-{
-    const size_t dot = name.rfind('.');
-    char* const ending = g_ascii_strdown(dot == name.npos ? "" : name.c_str() + dot + 1, -1);
-    const bool isOfKind = std::strstr(kind.endings, (std::string(" ") + ending + " ").c_str());
-    g_free(ending);
-    return isOfKind;
-}
-
 // The desktop's theme may have no part for GTK 2, which then looks as it did in 1999.
 void UseTheme()
 {
@@ -356,6 +347,15 @@ void Choose(const char* id)
     } else {
         gtk_action_activate(action);
     }
+}
+
+bool IsOfKind(const std::string& name, const FILEKIND& kind)
+{
+    const size_t dot = name.rfind('.');
+    char* const ending = g_ascii_strdown(dot == name.npos ? "" : name.c_str() + dot + 1, -1);
+    const bool isOfKind = std::strstr(kind.endings, (std::string(" ") + ending + " ").c_str());
+    g_free(ending);
+    return isOfKind;
 }
 
 std::string ChooseFile(const char* title, const char* newName, const FILEKIND& kind)
