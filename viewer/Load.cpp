@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace
@@ -152,31 +153,38 @@ const char* GetPictureFormat(const std::string& path)
     return is(".png") || ending.empty() ? "png" : nullptr;
 }
 
-// While a file is worked on, the last line tells how to stop that.
-void SetWork(WORK now, const std::string& text = "")
+void ShowProgress(bool on)
 {
-    constexpr int64_t MOMENT = 150'000; // microseconds
-    work = now == WORK::NONE ? now : WORK::NEWMODEL;
-    const bool on = IsBusy();
-    if (on) {
-        isStopped = false;
-        Complain("");
-        Tell(text + " Esc stops it.");
-        gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress), 0);
-    }
     ShowWidget(progress, on);
     ShowWidget(stopButton, on);
     // The grab leaves nothing to press but Stop.
     (on ? gtk_grab_add : gtk_grab_remove)(stopButton);
-    if (on)
-        gtk_widget_grab_focus(stopButton);
-    else if (IsClosing() && gtk_main_level()) // the window was closed meanwhile
-        gtk_main_quit();
+}
+
+void BeginWork(WORK kind, const std::string& text)
+{
+    constexpr int64_t MOMENT = 150'000; // microseconds
+    work = WORK::NEWMODEL;
+    Complain("");
+    Tell(text + " Esc stops it.");
+    gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress), 0);
+    ShowProgress(true);
+    gtk_widget_grab_focus(stopButton);
     // A busy model can't be painted. Before, it is where a dialog has covered it.
     for (const int64_t end = g_get_monotonic_time() + MOMENT;
-         now == WORK::SHOWNMODEL && g_get_monotonic_time() < end;)
+         kind == WORK::SHOWNMODEL && g_get_monotonic_time() < end;)
         gtk_main_iteration();
-    work = now;
+    work = kind;
+}
+
+// True: a person has stopped it.
+bool EndWork()
+{
+    work = WORK::NONE;
+    ShowProgress(false);
+    if (IsClosing() && gtk_main_level()) // the window was closed meanwhile
+        gtk_main_quit();
+    return std::exchange(isStopped, false);
 }
 
 bool HasHiddenParts()
@@ -253,10 +261,10 @@ void OpenFile(const std::string& path, bool add)
     V4CRuntimeInstance* const instance = add ? model : NewInstance();
     if (!instance)
         return Complain("There is no memory for another model.");
-    SetWork(add ? WORK::SHOWNMODEL : WORK::NEWMODEL, "Opening " + NameOf(path) + ".");
+    BeginWork(add ? WORK::SHOWNMODEL : WORK::NEWMODEL, "Opening " + NameOf(path) + ".");
     std::string error;
     const Loading result = Load(instance, path, add, error);
-    SetWork(WORK::NONE);
+    EndWork();
     TellTool();
     if (result != Loading::Done) {
         if (!add) // the old model is still there
@@ -287,7 +295,6 @@ V4CRuntimeStream* OpenResource(const wchar_t* name, void*)
     Stream stream = OpenStream(path, error);
     if (!stream)
         Print(error);
-    isStopped = false;
     return stream.release();
 }
 
@@ -296,7 +303,6 @@ bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string&
     const Stream stream = OpenStream(path, error);
     if (!stream)
         return false;
-    isStopped = false;
     scriptFolder = std::filesystem::path(path).parent_path();
     return instance->RunScript(stream.get(), false, 0);
 }
@@ -343,7 +349,6 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
 
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
-    isStopped = false;
     const auto save = [&](FileStream& file) { return instance->SaveObject(&file, nullptr); };
     if (Replace(path, save, error))
         return true;
@@ -386,13 +391,13 @@ void SaveModel(const COMMAND&, bool)
     std::string error;
     if (path.empty())
         return;
-    SetWork(WORK::SHOWNMODEL, "Saving " + NameOf(path) + ".");
+    BeginWork(WORK::SHOWNMODEL, "Saving " + NameOf(path) + ".");
     const bool isSaved = SaveFile(model, path, error);
-    SetWork(WORK::NONE);
+    const bool wasStopped = EndWork();
     if (isSaved)
         Tell(NameOf(path) +
              (HasHiddenParts() ? " is saved, with the hidden parts." : " is saved."));
-    else if (isStopped)
+    else if (wasStopped)
         Tell("Stopped. Nothing has changed.");
     else
         Complain(error);
