@@ -325,6 +325,27 @@ TEST_P(WrittenModel, KeepsItsHighlights)
     EXPECT_NEAR(get().y, before.y, 1e-3f);
 }
 
+// glTF measures cones from the middle, the engine from side to side.
+TEST_P(WrittenModel, SpotsStayAsWide)
+{
+    if (GetParam().ending != std::string("glb"))
+        return;
+    folder.Write("spot.gltf", R"({"asset":{"version":"2.0"},"scenes":[{"nodes":[0]}],
+        "nodes":[{"extensions":{"KHR_lights_punctual":{"light":0}}}],
+        "extensions":{"KHR_lights_punctual":{"lights":[
+            {"type":"spot","spot":{"innerConeAngle":0.25,"outerConeAngle":0.5}}]}}})");
+    ASSERT_TRUE(Load(folder.File("spot.gltf")));
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    for (int round = 0; round < 2; ++round) {
+        std::vector<float> cones;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            if (auto* const light = static_cast<LIGHT3D*>(node->CastObject(e3_TYPE_LIGHT)))
+                cones.insert(cones.end(), {light->innerCone, light->outerCone});
+        EXPECT_THAT(cones, testing::ElementsAre(0.5f, 1.f)) << round;
+        PassThroughFile();
+    }
+}
+
 TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
