@@ -100,12 +100,14 @@ private:
         return !exists || (file >= 0 && !(fsync(file) | close(file)));
     }
 
+    // The old content only goes once there is room for the new one.
     bool Copy()
     {
+        const bool isFile = exists && S_ISREG(before.st_mode);
         FILE* const from = fopen(path.c_str(), "rb");
-        FILE* const to = from ? fopen(target.c_str(), "wb") : nullptr;
+        FILE* const to = from ? fopen(target.c_str(), isFile ? "r+b" : "wb") : nullptr;
+        bool isWhole = to && (!isFile || Resize(fileno(to), fileno(from)));
         char block[64 * 1024];
-        bool isWhole = to;
         while (const size_t count = isWhole ? fread(block, 1, sizeof block, from) : 0)
             isWhole = fwrite(block, 1, count, to) == count;
         isWhole = isWhole && !ferror(from);
@@ -117,6 +119,20 @@ private:
             GiveUp();
         errno = failure;
         return isWhole;
+    }
+
+    bool Resize(int file, int model) const
+    {
+        struct stat wanted;
+        if (fstat(model, &wanted))
+            return false;
+        if (wanted.st_size <= before.st_size)
+            return !ftruncate(file, wanted.st_size);
+        const int failure = posix_fallocate(file, 0, wanted.st_size);
+        if (failure && ftruncate(file, before.st_size))
+            return false;
+        errno = failure;
+        return !failure;
     }
 
     std::string target, path;

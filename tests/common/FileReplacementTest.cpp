@@ -61,6 +61,9 @@ TEST(FileReplacement, ChangesNothingUntilAllIsThere)
     }
     EXPECT_EQ(folder.Read("file"), "old");
     EXPECT_EQ(Count(folder), 1u);
+    std::filesystem::create_hard_link(folder.File("file"), folder.File("name"));
+    EXPECT_TRUE(Replace(folder.File("name"), "x"));
+    EXPECT_EQ(folder.Read("file"), "x");
     EXPECT_FALSE(Replace("/dev/full", "new"));
     EXPECT_EQ(errno, ENOSPC);
     EXPECT_TRUE(FileReplacement(folder.path).GetPath().empty());
