@@ -355,6 +355,15 @@ GtkWidget* MakeParts()
     g_signal_connect(tree, "query-tooltip", G_CALLBACK(ShowName), nullptr);
     g_signal_connect(tick, "toggled", G_CALLBACK(PartTicked), nullptr);
     g_signal_connect(tree, "row-activated", G_CALLBACK(+[] { Choose("fit-part"); }), nullptr);
+    g_signal_connect(tree, "key-press-event", // which would change the tick
+                     G_CALLBACK(+[](GtkWidget*, GdkEventKey* event) -> gboolean {
+                         const bool isReturn =
+                             event->keyval == GDK_Return || event->keyval == GDK_KP_Enter;
+                         if (isReturn)
+                             Choose("fit-part");
+                         return isReturn;
+                     }),
+                     nullptr);
     g_signal_connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(tree)), "changed",
                      G_CALLBACK(PartChosen), nullptr);
 

@@ -720,10 +720,21 @@ TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
     EXPECT_EQ(countRows(), all - 1);
     EXPECT_EQ(ChosenPart(), right);
 
+    const V4CCameraInfo before = Camera();
+    for (const unsigned key : {GDK_Return, GDK_Return}) // to the list, and to the part
+        Press(key);
+    double ahead, across;
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(ahead, 0.2);
+    int isVisible = 0;
+    model->GetNodeParam(right, V4E_NODE_VISIBLE, &isVisible);
+    EXPECT_TRUE(isVisible);
+
     ChoosePart(left); // as a click on it does
     EXPECT_EQ(ChosenPart(), left);
     EXPECT_EQ(countRows(), all);
 
+    Choose("find");
     Press(GDK_r);
     EXPECT_EQ(countRows(), all - 1);
     EXPECT_EQ(ChosenPart(), nullptr);
