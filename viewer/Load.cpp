@@ -157,6 +157,7 @@ void ShowProgress(bool on)
 {
     ShowWidget(progress, on);
     ShowWidget(stopButton, on);
+    EnableCommands();
     // The grab leaves nothing to press but Stop.
     (on ? gtk_grab_add : gtk_grab_remove)(stopButton);
 }

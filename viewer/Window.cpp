@@ -315,7 +315,8 @@ void EnableCommands()
     for (const COMMAND& command : commands)
         if (command.kind != LINE)
             gtk_action_set_sensitive(actions[command.id], model || command.always);
-    gtk_notebook_set_current_page(GTK_NOTEBOOK(pages), model ? 1 : 0);
+    // What lies under the view stays visible until the first frame, which may take a while.
+    gtk_notebook_set_current_page(GTK_NOTEBOOK(pages), model || IsBusy() ? 1 : 0);
 }
 
 void SetCheck(const char* id, bool on)
