@@ -757,6 +757,7 @@ TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
     EXPECT_EQ(std::memcmp(before.frame, Camera().frame, sizeof before.frame), 0);
     gtk_entry_set_text(GTK_ENTRY(line), "");
     EXPECT_EQ(Evaluate("1 + 2"), "3");
+    EXPECT_EQ(Evaluate("'Größe ' + '€'.length"), "Größe 1");
     EXPECT_EQ(EvaluateNumber("scene.meshes.count"), 2);
     Choose("console");
 
