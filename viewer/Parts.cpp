@@ -176,7 +176,7 @@ std::string MaterialOf(void* part)
 // GTK would measure the name of every row to find out how wide the column is.
 int GuessWidth(int level, const std::string& name)
 {
-    constexpr int TICK = 40, INDENT = 16, LETTER = 7;
+    constexpr int TICK = 40, INDENT = 20, LETTER = 8;
     return TICK + INDENT * level + LETTER * int(name.size());
 }
 
