@@ -184,6 +184,17 @@ TEST_F(Geometry, SurvivesAnyCorners)
     }
 }
 
+TEST_F(Geometry, ComplainsBrieflyHoweverManyCornersThereAre)
+{
+    std::vector<uint32_t> corners(1000);
+    for (uint32_t i = 0; i < 1000; ++i)
+        corners[i] = i % 4; // twice around a square leaves nothing of it
+    const TRIANGLES none =
+        Triangulate({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, corners, {1000});
+    ASSERT_EQ(none.messages.size(), 1u);
+    EXPECT_LT(std::ranges::count(none.messages[0], L'\n'), 20);
+}
+
 TEST_F(Geometry, AnswersForPolygonsThatAreNone)
 {
     const std::vector<POINT3D> line = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {0, 1, 0}};

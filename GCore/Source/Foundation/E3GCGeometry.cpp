@@ -78,18 +78,21 @@ void FitToGrid(_point2d* points, uint32_t count)
         points[i] = {(points[i].x - min.x) * GRID / size.x, (points[i].y - min.y) * GRID / size.y};
 }
 
-// One text, since a person may have to close each message.
+// One text, since a person may have to close each message. A few corners tell where it is.
 std::wstring Describe(const POINT3D* points, const uint32_t* indices, uint32_t count,
                       const POINT3D& normal)
 {
+    constexpr uint32_t MOST = 10;
     wchar_t line[128];
     e3sprintf(line, std::size(line), L"%s polygon with %d vertices", Lstr(TEXT_NOTRIANGLES), count);
     std::wstring text = line;
-    for (uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < std::min(count, MOST); ++i) {
         const POINT3D& point = points[indices[i]];
         e3sprintf(line, std::size(line), L"\n%d (%g,%g,%g)", i, point.x, point.y, point.z);
         text += line;
     }
+    if (count > MOST)
+        text += L"\n...";
     e3sprintf(line, std::size(line), L"\nn (%g,%g,%g)", normal.x, normal.y, normal.z);
     return text + line;
 }
