@@ -120,6 +120,47 @@ TEST_F(Geometry, CutsPolygonsIntoTriangles)
     EXPECT_THAT(cut.messages, ElementsAre());
 }
 
+// A polygon that turns left as often as right shows how it lies only by its area.
+TEST_F(Geometry, CutsStarsFromAllSides)
+{
+    std::mt19937 generator(1);
+    std::uniform_real_distribution<float> angle(-3, 3);
+    for (int turn = 0; turn < 100; ++turn) {
+        MATRIX3D place;
+        place.SetRotate(POINT3D(angle(generator), angle(generator), angle(generator)));
+        std::vector<POINT3D> star;
+        for (int i = 0; i < 10; ++i) {
+            const double direction = i * std::numbers::pi / 5, radius = i % 2 ? 1 : 5;
+            star.push_back(
+                place.PointTransform(POINT3D(radius * cos(direction), radius * sin(direction), 0)));
+        }
+        const TRIANGLES cut = Triangulate(star, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, {10});
+        EXPECT_NEAR(Area(star, cut.list), 25 * sin(std::numbers::pi / 5), 1e-3);
+    }
+}
+
+// Files close polygons by their first corner, give triangles four corners, and lead into holes and
+// back.
+TEST_F(Geometry, MarksAllEdgesOfPolygonsThatComeToAPointAgain)
+{
+    const std::vector<POINT3D> points = {{0, 0, 0}, {6, 0, 0}, {6, 5, 0}, {0, 5, 0},
+                                         {2, 2, 0}, {2, 3, 0}, {4, 3, 0}, {4, 2, 0}};
+    const struct {
+        std::vector<uint32_t> corners;
+        int edges;
+    } cases[] = {
+        {{0, 1, 2, 3, 0}, 4},
+        {{0, 1, 2, 2}, 3},
+        {{0, 1, 2, 3, 0, 4, 5, 6, 7, 4}, 10}, // the way into the hole is an edge of two triangles
+        {{4, 7, 6, 5, 4, 3, 0, 1}, 8},        // two that share a corner
+    };
+    for (const auto& c : cases) {
+        const TRIANGLES cut = Triangulate(points, c.corners, {uint32_t(c.corners.size())});
+        EXPECT_EQ(OutlineEdges(cut.list), c.edges) << c.corners.size();
+        EXPECT_THAT(cut.messages, ElementsAre());
+    }
+}
+
 TEST_F(Geometry, CountsNoTrianglesWithoutAPlaceForThem)
 {
     _point2d square[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};

@@ -16,6 +16,8 @@
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 namespace
@@ -46,19 +48,37 @@ void Tell(e3_CONTEXT* context, int text)
         context->Message(nullptr, L"%s", Lstr(text));
 }
 
-// Marks the edges that join neighbours of one contour.
-void MarkOutline(e3_TRIANGLE* triangles, const uint32_t* sizes, uint32_t contourCount)
+// Marks the edges that join neighbours of one contour. To the tesselator, corners at one point are
+// one, and it names any of them: where a contour is closed, or leads into a hole and back.
+void MarkOutline(e3_TRIANGLE* triangles, const _point2d* points, const uint32_t* sizes,
+                 uint32_t contourCount)
 {
-    std::vector<uint32_t> ends(contourCount);
-    std::partial_sum(sizes, sizes + contourCount, ends.begin());
+    if (!triangles)
+        return;
+    const uint32_t count = std::accumulate(sizes, sizes + contourCount, 0u);
+    std::vector<uint32_t> order(count), corners(count); // the first corner at the same point
+    std::iota(order.begin(), order.end(), 0);
+    std::sort(order.begin(), order.end(), [points](uint32_t a, uint32_t b) {
+        return std::tie(points[a].x, points[a].y, a) < std::tie(points[b].x, points[b].y, b);
+    });
+    for (uint32_t i = 0; i < count; ++i)
+        corners[order[i]] =
+            i && points[order[i]] == points[order[i - 1]] ? corners[order[i - 1]] : order[i];
+
+    std::vector<std::pair<uint32_t, uint32_t>> outline;
+    outline.reserve(count);
+    for (uint32_t contour = 0, start = 0; contour < contourCount; start += sizes[contour++])
+        for (uint32_t i = 0; i < sizes[contour]; ++i)
+            outline.push_back(
+                std::minmax({corners[start + i], corners[start + (i + 1) % sizes[contour]]}));
+    std::sort(outline.begin(), outline.end());
+
     for (; triangles; triangles = triangles->next) {
         triangles->edges = 0;
         for (int k = 0; k < 3; ++k) {
-            const auto [i, j] =
-                std::minmax({triangles->vertices[k], triangles->vertices[(k + 1) % 3]});
-            const size_t contour = std::upper_bound(ends.begin(), ends.end(), i) - ends.begin();
-            const uint32_t end = ends[contour], start = end - sizes[contour];
-            if (j < end && (j == i + 1 || (i == start && j == end - 1)))
+            const std::pair<uint32_t, uint32_t> edge = std::minmax(
+                {corners[triangles->vertices[k]], corners[triangles->vertices[(k + 1) % 3]]});
+            if (std::binary_search(outline.begin(), outline.end(), edge))
                 triangles->edges |= 1 << k;
         }
     }
@@ -106,17 +126,44 @@ uint32_t CountCorners(const POINT3D* points, const uint32_t* indices, uint32_t s
     return count;
 }
 
-// The sum of the corners' normals; nothing when the corners lie on one line.
+// Whether the triangles have the area that the outline encloses; else some lie over others.
+bool HaveItsArea(const e3_TRIANGLE* triangles, const _point2d* points, uint32_t count)
+{
+    constexpr double SAME = 1e-6;
+
+    const auto area = [points](uint32_t a, uint32_t b, uint32_t c) {
+        const _point2d ab = points[b] - points[a], ac = points[c] - points[a];
+        return ab.x * ac.y - ab.y * ac.x;
+    };
+    double outline = 0, sum = 0;
+    for (uint32_t k = 2; k < count; ++k)
+        outline += area(0, k - 1, k);
+    for (; triangles; triangles = triangles->next)
+        sum +=
+            std::fabs(area(triangles->vertices[0], triangles->vertices[1], triangles->vertices[2]));
+    return std::fabs(std::fabs(outline) - sum) <= SAME * sum;
+}
+
+// That of the enclosed area: the turns at the corners don't tell, since a star has as many to the
+// left as to the right. Where the area is nothing, as in an 8, the largest corner must do. Nothing
+// when the corners lie on one line.
 std::optional<_point3d> FindNormal(const POINT3D* points, const uint32_t* indices, uint32_t size)
 {
-    std::optional<_point3d> normal;
+    constexpr double NOTHING = 1e-6;
+
+    const _point3d origin(points[indices[0]]);
+    _point3d area, largest;
     for (uint32_t k = 0; k + 2 < size; ++k) {
-        double a, b, c, d;
-        if (_CalcABCD(&points[indices[k]], &points[indices[k + 1]], &points[indices[k + 2]], a, b,
-                      c, d))
-            normal = normal.value_or(_point3d()) + _point3d(a, b, c);
+        const POINT3D &a = points[indices[k]], &b = points[indices[k + 1]],
+                      &c = points[indices[k + 2]];
+        area += Cross(_point3d(b) - origin, _point3d(c) - origin);
+        const _point3d corner = Cross(_point3d(b - a), _point3d(c - a));
+        if (corner.Length() > largest.Length())
+            largest = corner;
     }
-    return normal;
+    if (largest == _point3d())
+        return {};
+    return (area.Length() > NOTHING * largest.Length() ? area : largest).Normalize();
 }
 
 POINT3D FindCentroid(const POINT3D* points, const uint32_t* indices, uint32_t count)
@@ -185,7 +232,7 @@ E3RESULT e3_GAPI::Triangulate2d(_point2d* points, uint32_t* sizes, uint32_t cont
     if (triangles)
         *triangles = *triangleCount ? list : nullptr;
     if (*triangleCount)
-        MarkOutline(list, sizes, contourCount);
+        MarkOutline(list, points, sizes, contourCount);
     else if (result != E3_OUTOFMEMORY)
         Tell(context, TEXT_NOTRIANGLES);
     return result;
@@ -235,8 +282,8 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
     Random15 random;
     for (int retries = 0;; ++retries) {
         const POINT3D n = POINT3D(*normal).Normalize();
-        const POINT3D u = (*farthest - centroid).Normalize();
-        const POINT3D v = Cross(n, u).Normalize();
+        const POINT3D v = Cross(n, *farthest - centroid).Normalize();
+        const POINT3D u = Cross(v, n);
         for (uint32_t i = 0; i < total; ++i) {
             const POINT3D point = points[indices[i]] - centroid;
             flat[i] = {Dot(point, u), Dot(point, v)};
@@ -253,9 +300,10 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
             break;
         }
 
-        // A simple polygon of n corners has n - 2 triangles. With fewer or more its projection
-        // overlaps itself, so look at it from elsewhere.
-        if (contourCount > 1 || *triangleCount == expected)
+        // A simple polygon of n corners has n - 2 triangles, and fewer where it comes to a point
+        // again. Otherwise its projection overlaps itself, so look at it from elsewhere.
+        if (contourCount > 1 || *triangleCount == expected ||
+            HaveItsArea(*triangles, flat.get(), total))
             break;
         if (retries == MAXRETRIES) {
             if (context)
@@ -270,7 +318,7 @@ E3RESULT e3_GAPI::Triangulate(POINT3D* points, uint32_t pointCount, uint32_t* in
         normal = _point3d(cos(theta), cos(phi) * sin(theta), sin(phi) * sin(theta));
     }
 
-    MarkOutline(*triangles, sizes, contourCount);
+    MarkOutline(*triangles, flat.get(), sizes, contourCount);
     if (!(flags & E3_TRIANGULATE_POSITIONS))
         for (e3_TRIANGLE* triangle = *triangles; triangle; triangle = triangle->next)
             for (uint32_t& vertex : triangle->vertices)
