@@ -92,7 +92,7 @@ public:
         for (int y = 0; y < TILESIZE; y += BLOCKSIZE)
             for (int x = 0; x < TILESIZE; x += BLOCKSIZE)
                 Block(x, y) = x < width && y < height ? FAR : -FAR;
-        deepest = FAR;
+        deepest = width > 0 && height > 0 ? FAR : -FAR;
     }
 
     bool Hides(float nearest) const { return nearest >= deepest; } // wherever it lies
@@ -108,6 +108,14 @@ public:
         block = depth;
         if (wasDeepest)
             deepest = *std::ranges::max_element(blocks);
+    }
+
+    // Something in that place can be seen up to this depth.
+    void Deepen(int x, int y, float depth)
+    {
+        float& block = Block(x, y);
+        block = std::max(block, depth);
+        deepest = std::max(deepest, depth);
     }
 
 private:

@@ -88,13 +88,23 @@ void TILE::ShowFaces()
     });
 }
 
-// Lines win against the faces on which they lie.
+// Lines win against the faces on which they lie. What those hide is skipped by blocks here, too.
 void TILE::ShowLines()
 {
+    if (!Has(LAYER_LINES))
+        return;
+    s.horizon.Clear(0, 0); // nothing is seen
+    ForPixels([&](int pixel) {
+        const FLOAT4 depth = s.lineDepth[pixel] = GetLineDepth(pixel);
+        s.horizon.Deepen(pixel % TILESIZE, pixel / TILESIZE,
+                         std::max({depth[0], depth[1], depth[2], depth[3]}));
+    });
     ForFacets(LAYER_LINES, [&](const FACET& facet, int number) {
-        Cover(facet, area, nullptr, [&](int pixel, INT4 inside, FLOAT4 depth) {
-            const INT4 isSeen = (inside >= 0) & (depth < GetLineDepth(pixel));
-            Show(pixel, isSeen, depth < s.depth[pixel] ? depth : s.depth[pixel], number);
+        Cover(facet, area, &s.horizon, [&](int pixel, INT4 inside, FLOAT4 depth) {
+            const INT4 isSeen = (inside >= 0) & (depth < s.lineDepth[pixel]);
+            depth = depth < s.depth[pixel] ? depth : s.depth[pixel];
+            Show(pixel, isSeen, depth, number);
+            s.lineDepth[pixel] = isSeen ? depth : s.lineDepth[pixel];
         });
     });
 }

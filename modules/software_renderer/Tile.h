@@ -28,6 +28,7 @@ struct RASTER::SAMPLES {
     INT4 shown[PIXELS];                // the facet that each sample shows, or NOTHING
     FLOAT4 color[PIXELS][SAMPLECOUNT]; // once something must be blended
     bool isCovered[PIXELS];            // by overlays
+    FLOAT4 lineDepth[PIXELS];          // up to which a line is seen, while lines are shown
     HORIZON horizon;
     VEILS veils[PIXELS];
     std::vector<VEIL> veilList;
