@@ -199,6 +199,23 @@ TEST_F(Smoothing, OfAFlatFaceIsEvenHoweverManyCornersLieInLine)
         ASSERT_LT((wall->trinormals[i] - POINT3D(0.6f, -0.8f, 0)).Length(), 0.01f) << i;
 }
 
+// Comparing them all would take seconds.
+TEST_F(Smoothing, LeavesVeryManyTrianglesAlongOneEdgeSharp)
+{
+    constexpr uint32_t COUNT = 20'000;
+    std::vector<POINT3D> points{{0, 0, 0}, {0, 0, 1}};
+    FACES faces;
+    for (uint32_t i = 0; i < COUNT; ++i) {
+        const double angle = 2 * std::numbers::pi * i / COUNT;
+        points.emplace_back(cos(angle), sin(angle), 0.5);
+        faces.push_back({0, 1, i + 2});
+    }
+    const e3_PTR<TOBJ3D> book = MakeMesh(scene.get(), points, faces);
+    MakeNormals(*book);
+    Smooth(*book, TOBJ3D::SMOOTH_ANGLE);
+    EXPECT_GT(book->vncount, 2 * COUNT);
+}
+
 TEST_F(Smoothing, AngleOfTheMeshIsAtMostHalfATurn)
 {
     const e3_PTR<TOBJ3D> mesh(new TOBJ3D(scene.get()));
