@@ -108,6 +108,26 @@ TEST_F(Finders, CatchRimsAtEachOfTheirEdges)
         }
 }
 
+// Triangles of files often fan out from a point of the rim.
+TEST_F(Finders, CatchTheRimOfAFan)
+{
+    constexpr int SEGMENTS = 400;
+    std::vector<POINT3D> points;
+    std::vector<std::vector<uint32_t>> triangles;
+    for (uint32_t i = 0; i < SEGMENTS; ++i) {
+        points.push_back(OnCircle(2, double(i) / SEGMENTS, 0));
+        if (i > 1)
+            triangles.push_back({0, i - 1, i});
+    }
+    Show(MakeMesh(scene, points, triangles));
+    for (int i = 0; i < SEGMENTS; i += 7) {
+        const auto snap = Snap(OnCircle(1.99, (i + 0.5) / SEGMENTS, 0), {0, 0, -1}, 0.02f);
+        ASSERT_EQ(Describe(snap.get()), "circle") << i;
+        EXPECT_EQ(snap->mGeometry->mPolyline.size(), SEGMENTS + 1u) << i;
+        EXPECT_NEAR(snap->mGeometry->mRadius, 2, 1e-4);
+    }
+}
+
 TEST(CircleFit, TakesClosedRimsAndArcs)
 {
     const struct {

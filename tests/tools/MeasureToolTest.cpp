@@ -167,7 +167,8 @@ TEST_F(MeasureTool, LeavesTheSectionAsItIs)
     EXPECT_EQ(scene->crossSection->revision, revision);
 }
 
-// A double click measures an edge. Beside one it is a pick like any other, also when the hand shakes.
+// A double click measures an edge. Beside one it is a pick like any other, also when the hand
+// shakes.
 TEST_F(MeasureTool, TakesClicksOnOnePlaceForOne)
 {
     settings.mode = 0;

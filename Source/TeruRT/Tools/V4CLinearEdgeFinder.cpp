@@ -75,7 +75,7 @@ int FindColinearEdge(TOBJ3D& mesh, int exclude, int vertex, int from)
     constexpr double STRAIGHT = 4e-5; // half a degree: where a fine curve begins, it bends more
     const POINT3D at = GetMeshPoint(mesh, vertex);
     const POINT3D back = (GetMeshPoint(mesh, from) - at).Normalize();
-    for (const int triangle : TrianglesAt(mesh, vertex)) {
+    for (const int triangle : TrianglesAt(mesh, {vertex})) {
         int corner = 0;
         while (GetFaceVertexIndex(mesh, triangle, corner) != vertex)
             ++corner;

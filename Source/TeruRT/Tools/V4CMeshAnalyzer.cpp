@@ -97,9 +97,14 @@ std::vector<int> MeshAnalyzer::vertex_faces(int vertex) const
     return faces;
 }
 
+// Where hundreds of faces meet, such as in the middle of a fan, an edge would go on along very many
+// others. So chains end there, also the two halves of a rim, which is whole then.
 std::vector<int> MeshAnalyzer::adjacent_vertices(int vertex) const
 {
+    constexpr size_t MOSTFACES = 256;
     std::vector<int> found;
+    if (corners.At(vertex).size() > MOSTFACES)
+        return found;
     for (const uint32_t corner : corners.At(vertex)) {
         const int face = FaceOf(corner);
         const uint32_t first = faceStarts[face], last = faceStarts[face + 1] - 1;
@@ -245,6 +250,8 @@ POINT3D MeshAnalyzer::FaceNormal(int face) const
 
 std::vector<int> MeshAnalyzer::FacesBeside(int a, int b) const
 {
+    if (corners.At(b).size() < corners.At(a).size())
+        std::swap(a, b);
     std::vector<int> faces = vertex_faces(a);
     std::erase_if(faces, [&](int face) { return !Has(FaceVertices(face), b); });
     faces.erase(std::unique(faces.begin(), faces.end()), faces.end());

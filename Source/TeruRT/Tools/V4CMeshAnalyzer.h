@@ -44,7 +44,8 @@ public:
     // A strong bend, broken shading, or more than two faces. A border isn't one.
     bool is_featured_edge(int a, int b) const;
 
-    std::vector<int> adjacent_vertices(int vertex) const; // joined to it by a side of a face
+    // Joined to it by a side of a face; none where hundreds of faces meet.
+    std::vector<int> adjacent_vertices(int vertex) const;
     std::vector<int> vertex_faces(int vertex) const;      // in rising order
 
 private:

@@ -92,7 +92,7 @@ Points FindSilhouetteEdgePoints(const Pick& pick, int edge)
     GetVertices(pick.mesh, pick.triangle, edge, from, to);
     std::set<int> visited{from, to};
     const auto next = [&](int point) {
-        for (const int triangle : TrianglesAt(pick.mesh, point))
+        for (const int triangle : TrianglesAt(pick.mesh, {point}))
             for (int side = 1; side <= 3; ++side) {
                 int a, b;
                 GetVertices(pick.mesh, triangle, side, a, b);

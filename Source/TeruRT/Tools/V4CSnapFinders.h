@@ -41,7 +41,8 @@ POINT3D GetPoint(const e3_MESH& mesh, int triangle, int corner);
 POINT3D GetNormal(const e3_MESH& mesh, int triangle, int corner); // smoothed
 POINT3D GetMeshFaceNormal(const e3_MESH& mesh, int triangle);     // away from who sees the front
 
-std::vector<int> TrianglesAt(TOBJ3D& mesh, int point); // in rising order
+// Those that have all the points, in rising order.
+std::vector<int> TrianglesAt(TOBJ3D& mesh, std::initializer_list<int> points);
 
 std::vector<int> TrianglesNear(const Pick& pick); // within its aperture; of very many the nearer
 

@@ -81,17 +81,24 @@ POINT3D GetMeshFaceNormal(const e3_MESH& mesh, int triangle)
         .Normalize();
 }
 
-std::vector<int> TrianglesAt(TOBJ3D& mesh, int point)
+std::vector<int> TrianglesAt(TOBJ3D& mesh, std::initializer_list<int> points)
 {
     std::vector<int> found;
     const auto visit = [&](uint32_t triangle) {
-        for (int corner = 0; corner < 3; ++corner)
-            if (mesh.GetTriPoint(triangle, corner) == uint32_t(point))
-                return found.push_back(int(triangle));
+        const uint32_t corners[] = {mesh.GetTriPoint(triangle, 0), mesh.GetTriPoint(triangle, 1),
+                                    mesh.GetTriPoint(triangle, 2)};
+        if (std::ranges::all_of(points, [&](uint32_t point) {
+                return std::ranges::find(corners, point) != std::end(corners);
+            }))
+            found.push_back(int(triangle));
     };
-    const POINT3D at = GetMeshPoint(mesh, point);
+    const auto test = [&](const BOX3D& box) {
+        const bool hasAll = std::ranges::all_of(
+            points, [&](int point) { return Contains(box, GetMeshPoint(mesh, point)); });
+        return hasAll ? 0 : BOXTREE::OUT;
+    };
     if (const BOXTREE* const tree = mesh.GetTriangleTree())
-        tree->Search([&](const BOX3D& box) { return Contains(box, at) ? 0 : BOXTREE::OUT; }, visit);
+        tree->Search(test, visit);
     else
         for (uint32_t triangle = 0; triangle < mesh.tricount; ++triangle)
             visit(triangle);
@@ -126,7 +133,7 @@ int FindAdjacentTriangle(TOBJ3D& mesh, int triangle, int edge, int* neighbourEdg
 {
     int from, to;
     GetVertices(mesh, triangle, edge, from, to);
-    for (const int other : TrianglesAt(mesh, from))
+    for (const int other : TrianglesAt(mesh, {from, to}))
         for (int otherEdge = 1; otherEdge <= 3 && other != triangle; ++otherEdge) {
             int a, b;
             GetVertices(mesh, other, otherEdge, a, b);
