@@ -68,6 +68,14 @@ bool evaluate(jsRunner& runner, const OpList& args, Value* places)
                : Value();
 }
 
+// Objects that are no functions may still have something that runs when they are called.
+bool isCallable(Value value)
+{
+    Object* const object = value.getObject();
+    return object && (object->callKind != Object::NOTCALLABLE || object->getLiveObject() ||
+                      object->findEmptyMethod());
+}
+
 // An error about the function's own expression says more than one about the name in it.
 Value reportCallee(jsRunner& runner, const jsOpcode& source, int code)
 {
@@ -115,7 +123,7 @@ public:
         function->getCallee(runner, callee);
         if (callee.liveMethod)
             return callLive(runner, callee, args);
-        if (callee.function->tag != Value::OBJECT)
+        if (!isCallable(callee.function))
             return runner.status ? Value() : reportCallee(runner, *function, ERR_NOTFUNCTION);
         Object& object = *callee.function->asObject();
         const Value self = callee.self->tag == Value::HOLE

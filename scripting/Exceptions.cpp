@@ -12,9 +12,18 @@ namespace QxScript
 namespace
 {
 
-int throwValue(jsRunner& runner, Value value)
+// What comes from a place goes on as if it had been thrown there.
+int throwValue(jsRunner& runner, Value value, const ErrorInfo* from = nullptr)
 {
-    runner.fail(ERR_UNCAUGHT, jsHelpGetErrorText(value));
+    const String text = jsHelpGetErrorText(value);
+    if (from) {
+        Error error(ERR_UNCAUGHT, text, true);
+        error.setMoreInfo(from->source, from->line, from->offset, from->column, from->length);
+        error.setFileName(from->fileName);
+        runner.engine.setError(error);
+    } else {
+        runner.fail(ERR_UNCAUGHT, text);
+    }
     const ErrorInfo* const entry = runner.engine.getError().first();
     if (entry && entry->code == ERR_UNCAUGHT)
         toVariant(value, entry->getErrorData());
@@ -67,17 +76,18 @@ public:
         if (!enter(runner))
             return FAILED;
         Owned thrown;
+        Error caught;
         bool isUnhandled = false;
         int completion = runBlock(runner);
         if (completion == FAILED) {
-            if (!take(runner, thrown))
+            if (!take(runner, thrown, caught))
                 return FAILED;
             isUnhandled = !handle(runner, thrown, completion);
         }
         if (!last)
-            return isUnhandled ? throwValue(runner, thrown) : completion;
+            return isUnhandled ? throwValue(runner, thrown, caught.first()) : completion;
         if (completion == FAILED && !isUnhandled) {
-            if (!take(runner, thrown))
+            if (!take(runner, thrown, caught))
                 return FAILED;
             isUnhandled = true;
         }
@@ -88,7 +98,7 @@ public:
             return itsOwn;
         runner.label = label;
         assign(runner.result, result.give());
-        return isUnhandled ? throwValue(runner, thrown) : completion;
+        return isUnhandled ? throwValue(runner, thrown, caught.first()) : completion;
     }
 
 protected:
@@ -108,11 +118,12 @@ private:
         return block ? block->complete(runner) : NORMAL;
     }
 
-    // The pending error as a value. False for those that end every script.
-    static bool take(jsRunner& runner, Owned& thrown)
+    // The pending error, and its value. False for those that end every script.
+    static bool take(jsRunner& runner, Owned& thrown, Error& caught)
     {
         RealEngine& engine = runner.engine;
-        const ErrorInfo* const entry = engine.getError().first();
+        caught = engine.getError();
+        const ErrorInfo* const entry = caught.first();
         if (!entry || entry->code < 0)
             return false;
         WQVariant value;

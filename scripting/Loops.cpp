@@ -75,7 +75,7 @@ protected:
         completion = body ? body->complete(runner) : NORMAL;
         if (completion && !goesOn(runner, completion))
             return false;
-        runner.line = -1; // the next round enters its lines again
+        runner.leaveLine(line); // the next round enters its lines again
         return true;
     }
 

@@ -382,6 +382,17 @@ Value Object::call(Value self, const Value* args, int count)
     return wrapResult(*engine, nullptr, result);
 }
 
+namespace
+{
+
+void refuseCall(const Object& object)
+{
+    const int name = object.nameID ? object.nameID : object.getClass();
+    object.getEngine()->setError(ERR_NOTFUNCTION, DataPool::get().getSymbol(name), -1, false);
+}
+
+} // namespace
+
 void Object::propCall(Object& self, const Array& args, WQVariant& result)
 {
     if (!engine)
@@ -403,13 +414,13 @@ void Object::propCall(Object& self, const Array& args, WQVariant& result)
             return;
         }
     }
-    engine->setError(ERR_NOTFUNCTION, DataPool::get().getSymbol(nameID), -1, false);
+    refuseCall(*this);
 }
 
 void Object::propCall(const WQVariant&, int, const Array&, WQVariant&)
 {
     if (engine)
-        engine->setError(ERR_NOTFUNCTION, DataPool::get().getSymbol(nameID), -1, false);
+        refuseCall(*this);
 }
 
 void Object::propConstruct(Object&, const Array&, WQVariant&, bool)

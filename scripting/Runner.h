@@ -93,11 +93,13 @@ public:
     Value failTooDeep();
 
     QxCore::String getCall() const override;
-    int getLine() const override { return line; }
+    int getLine() const override { return line < -1 ? -2 - line : line; }
     int getArguments(QxCore::String& name, QxCore::Array& args) const override;
     Workspace& getWorkspace() override { return workspace ? *workspace : makeWorkspace(); }
     void print(const QxCore::String& text) const; // a line of the trace
     bool isInFunction() const;                    // this frame, or one that called it
+    // What runs now is on this line, but the next statement there enters it anew.
+    void leaveLine(int at) { line = -2 - at; }
 
     // Records an error and answers undefined.
     Value fail(int code);
@@ -119,7 +121,7 @@ public:
     Value* slots = nullptr;
     Workspace* workspace = nullptr; // one reference, of a function's frame
     Value result;                   // what `return` gives, or the last expression of the top level
-    int line = -1;
+    int line = -1;                  // that was entered last; -1: none, below: leaveLine
     int label = 0; // where a BROKEN or CONTINUED is going; 0 the innermost loop
     int argumentCount = 0;
 

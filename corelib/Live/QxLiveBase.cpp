@@ -56,6 +56,10 @@ int LiveBase::getPropertyText(String& text, int id, bool numeric) const
         const auto* const object = static_cast<const LiveObject*>(getAs(AS_OBJECT));
         if (!object || !object->getNameForID(id, text, ALLMEMBERS))
             return 0;
+        if (id == ID_FUNCTION) { // the object itself
+            text = object->getClassName();
+            return 0;
+        }
         const unsigned short* const name = object->getClassName().units();
         if (id >= -9999 && id <= 9999)
             text.print("{LiveObject(\"%ls\").property(%ld)}", name, id);

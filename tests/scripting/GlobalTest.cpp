@@ -82,7 +82,30 @@ TEST_F(Errors, TellWhatFailed)
         {"try { Error.runtimeError(19, 'x') } catch (e) { e.number + e.message }",
          "19Bad argument x"},
         {"try {\n\n  missing } catch (e) { e.line + ' ' + e.name }", "2 ReferenceError"},
+        {"o = {a: {}}; o()", "24 o is not a function"},
+        {"o.a(1)", "24 o.a is not a function"},
+        {"[2, 1].sort(o)", "24 Object is not a function"},
         {"$.dump(99999)", "undefined"},
         {"throw new Error('mine')", "54 Uncaught JavaScript exception: mine"},
     });
+}
+
+TEST_F(Errors, TellTheirLine)
+{
+    const struct {
+        const char* script;
+        int line;
+    } rows[] = {
+        {"1;\nfor (i = 0; i == 0 || null.x; i++)\n 2", 1}, // not in the first round
+        {"1;\ndo i = 1; while (null.x)", 1},
+        {"1;\nwhile (true)\n i = 1", 1},
+        {"try {\n null.x\n} finally {\n 5\n}", 1},
+        {"try {\n throw 5\n} catch (e if e == 6) {\n 5\n} finally {\n 7;\n}", 1},
+        {"try {\n throw 5\n} catch (e) {\n null.x\n} finally {\n 7;\n}", 3},
+    };
+    engine->setTimeout(250);
+    for (const auto& [script, line] : rows) {
+        run(script);
+        EXPECT_EQ(engine->getErrorInfo().line, line) << script;
+    }
 }
