@@ -28,7 +28,7 @@ struct jsScanner::Directive {
     void (jsScanner::*act)(const String& argument);
 };
 
-void jsScanner::preprocessor()
+void jsScanner::preprocessor(bool isComment)
 {
     if (!followsDirectives) {
         skipLine();
@@ -47,20 +47,23 @@ void jsScanner::preprocessor()
     String name;
     for (; here.unit >= 'a' && here.unit <= 'z'; nextChar())
         name += here.unit;
-    skipWS();
-    const String argument = getArgument();
-    if (!ok)
-        return;
     const Directive* directive = std::begin(DIRECTIVES);
     while (directive != std::end(DIRECTIVES) && name.cmp(directive->name))
         ++directive;
     if (directive == std::end(DIRECTIVES)) {
-        setError(ERR_SYNTAX);
+        if (isComment)
+            skipLine(); // such as "// @todo"
+        else
+            setError(ERR_SYNTAX);
         return;
     }
+    skipBlanks();
+    const String argument = getArgument();
+    if (!ok)
+        return;
     if (directive->act)
         (this->*directive->act)(argument);
-    // An argument on a later line, or a file that is read from here on, leaves nothing to skip.
+    // A file that is read from here on leaves nothing to skip.
     if (!startsLine)
         skipLine();
     if (!inserted.isEmpty())
@@ -72,7 +75,7 @@ String jsScanner::getArgument()
 {
     String argument;
     const unsigned short first = here.unit;
-    if (!first)
+    if (!first || first == '\n')
         return argument;
     nextChar();
     if (first == '"' || first == '\'') {

@@ -104,6 +104,12 @@ void jsScanner::skipWS()
     }
 }
 
+void jsScanner::skipBlanks()
+{
+    while (here.unit != '\n' && here.unit && UnicodeUtils::isWS(here.unit))
+        nextChar();
+}
+
 void jsScanner::skipLine()
 {
     while (here.unit && here.unit != '\n')
@@ -257,7 +263,7 @@ int jsScanner::getToken(unsigned short first, bool regExpAllowed)
         return 0;
     case '#':
         if (wasFirst)
-            preprocessor();
+            preprocessor(false);
         else
             setError(ERR_SYNTAX);
         return TOKEN_COMMENT;
@@ -525,10 +531,9 @@ int jsScanner::skipComment()
 
 int jsScanner::scanComment()
 {
-    while (here.unit != '\n' && here.unit && UnicodeUtils::isWS(here.unit))
-        nextChar();
+    skipBlanks();
     if (engine.commentDirectives && take('@'))
-        preprocessor();
+        preprocessor(true);
     else
         skipLine();
     return TOKEN_COMMENT;

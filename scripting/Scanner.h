@@ -82,6 +82,7 @@ private:
     bool nextChar();
     void skipLine();
     void skipWS();
+    void skipBlanks(); // up to the line's end
     bool leaveInclude();
     bool take(unsigned short unit); // passes over the current unit if it is that one
 
@@ -98,7 +99,7 @@ private:
     int skipComment();
     int scanComment();
 
-    void preprocessor();
+    void preprocessor(bool isComment);
     QxCore::String getArgument();
     void setStrict(const QxCore::String& argument);
     void setDebug(const QxCore::String& argument);

@@ -324,7 +324,8 @@ TEST_F(Directives, SetTheFlagsOfTheFunctionsBehindThem)
     EXPECT_EQ(flags("#strict on\n#debug 5\nfunction f() {}"), "5 5");
     EXPECT_EQ(flags("#debug 65541\nfunction f() {}"), "5 5");
     EXPECT_EQ(flags("//@strict on\nfunction f() {}"), "256 256");
-    expect({{"#strict\nvar x = 1;", "=(x,1)"}, {"#target anything\nx", "x"}});
+    EXPECT_EQ(flags("#strict\nfunction f() {}"), "256 256");
+    expect({{"// @todo don't\nx", "x"}, {"#target anything\nx", "x"}});
     expectErrors({{"# strict on", 8}, {"#Strict on", 8}, {"#show all", 8}, {"x #strict on", 8}});
 }
 
