@@ -310,10 +310,13 @@ void Function::constructNative(Object& self, const Array& args, WQVariant& resul
     } else {
         const int itsID = result.getObjectID();
         const int classID = DataPool::get().add(result.doToString(10));
-        engine->makeObject(result, classID, nullptr, this);
-        found = result.getObject();
-        if (found)
-            found->setID(itsID);
+        // Its constructor doesn't run: it may be this one.
+        const ObjectRef made = ObjectRef::own(new Object(*engine));
+        made->setClass(classID);
+        made->setProtoProp(engine->getProtoChain(this));
+        made->setID(itsID);
+        result.setObject(*made);
+        found = made.get();
     }
     if (found && itsData)
         found->setData(itsData);

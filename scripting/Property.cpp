@@ -134,7 +134,7 @@ Value DispatcherProperty::get(Object& self)
     if (flags & PROP_CACHED && !(flags & PROP_VOLATILE))
         return keep(value);
     if (flags & PROP_METHOD) {
-        auto* const function = new Function(engine(), *info->dispatcher, *info);
+        auto* const function = new Function(engine(), *dispatcher, *info);
         function->nameID = id;
         assign(value, Value::object(function));
         flags = (flags | PROP_DONTENUM | PROP_CACHED) & ~PROP_COMPUTED;

@@ -270,6 +270,52 @@ TEST_F(Host, LetsGoOfObjectsThatOnlyScriptsHeld)
     EXPECT_EQ(Thing::ended, 1);
 }
 
+namespace
+{
+
+// Constructors may describe the object by its class and number, which is the same one each time.
+void describe(Arguments& a) { a.result->setObject(7, "Gauge", nullptr); }
+void className(Arguments& a) { a.result->setString(a.object()->getClassName()); }
+
+class Gauge : public Dispatcher
+{
+public:
+    Gauge()
+    {
+        static constexpr PropEntry ROWS[] = {
+            {"Gauge", 0, CONSTRUCTOR, describe}, {"className", 0, METHOD, className}, {}};
+        registerProperties(0, ROWS, "Gauge");
+    }
+};
+
+class FineGauge : public Dispatcher
+{
+public:
+    explicit FineGauge(Gauge& gauge)
+    {
+        static constexpr PropEntry ROWS[] = {{"FineGauge", 0, CONSTRUCTOR, [](Arguments&) {}}, {}};
+        registerProperties(0, ROWS, "FineGauge");
+        subClass(gauge);
+    }
+};
+
+} // namespace
+
+TEST_F(Host, MayHaveNativeClasses)
+{
+    Gauge gauge;
+    FineGauge fine(gauge);
+    engine->addDispatcher(gauge, false);
+    engine->addDispatcher(fine, false);
+    expect({
+        {"g = new Gauge; g instanceof Gauge && g === new Gauge", "true"},
+        {"g.className()", "Gauge"},
+        {"new FineGauge().className()", "FineGauge"},
+        {"g.className.call({})", "26 Gauge.className() cannot work with instances of this class"},
+    });
+    engine->reset();
+}
+
 TEST_F(Host, EndsScriptsThatTakeTooLong)
 {
     engine->setTimeout(2500);
