@@ -43,9 +43,6 @@ public:
     int bufferCapacity = 0;
     int encodedLength = 0;
 
-    long dstMinute = 0; // the last question about daylight saving
-    bool dst = false;
-
     int baseUnit; // of unit values without one
     double baseFactor = 0.013888888888888888;
 

@@ -1,8 +1,8 @@
 #include "Base/QxOSSpecific.h"
 
 #include "Base/QxInitTerm.h"
-#include "Base/QxLocalContext.h"
 #include "Base/QxTime.h"
+#include "Values/QxVariant.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -26,6 +26,15 @@ String langWithoutVariant()
     if (variant > 0)
         text.erase(variant, -1);
     return text;
+}
+
+bool getLocalTime(double milliseconds, tm& local)
+{
+    const double seconds = std::floor(milliseconds / 1000);
+    if (!(std::abs(seconds) < 1e15))
+        return false;
+    const auto moment = static_cast<time_t>(seconds);
+    return localtime_r(&moment, &local);
 }
 
 } // namespace
@@ -79,23 +88,19 @@ double Time::getUTCTime()
 
 bool Time::isDST() { return isDST(time(nullptr) * 1000.0); }
 
-// Scripts ask for many times close together.
 bool Time::isDST(double milliseconds)
 {
-    const double seconds = std::trunc(milliseconds / 1000);
-    if (!(std::abs(seconds) < 1e15))
-        return false;
-    const auto moment = static_cast<time_t>(seconds);
-    LocalContext* const context = LocalContext::get();
-    if (moment / 60 != context->dstMinute) {
-        tm local{};
-        context->dstMinute = moment / 60;
-        context->dst = localtime_r(&moment, &local) && local.tm_isdst == 1;
-    }
-    return context->dst;
+    tm local{};
+    return getLocalTime(milliseconds, local) && local.tm_isdst == 1;
 }
 
 double Time::getTimeZoneOffset() { return timezone * 1000.0; }
+
+double Time::getTimeZoneOffset(double milliseconds)
+{
+    tm local{};
+    return getLocalTime(milliseconds, local) ? local.tm_gmtoff * -1000.0 : getTimeZoneOffset();
+}
 
 } // namespace QxCore
 

@@ -13,6 +13,7 @@ public:
     static bool isDST();
     static bool isDST(double milliseconds); // false for what is no time
     static double getTimeZoneOffset();      // milliseconds, positive west of Greenwich
+    static double getTimeZoneOffset(double milliseconds); // at that time, with daylight saving
 };
 
 } // namespace QxCore

@@ -120,19 +120,20 @@ double TimeClip(double time) { return std::fabs(time) <= LATEST ? std::trunc(tim
 
 double getZoneOffset() { return QxCore::Time::getTimeZoneOffset(); }
 
-bool isDst(double time)
+// The system's zones don't all shift by an hour in summer: Ireland has its standard time then.
+double getShift(double time)
 {
     const double standard = time - getZoneOffset();
     if (standard < 0)
-        return false;
+        return 0;
     const bool isUS = WQContext::get().usDST;
     const bool isCustom = !isUS && dstBgn.valid && dstEnd.valid;
     if (!isUS && !isCustom)
-        return QxCore::Time::isDST(time);
+        return getZoneOffset() - QxCore::Time::getTimeZoneOffset(time);
 
     const CalendarDate date = crackDate(standard);
     if (!isCustom && date.year < US_FIRSTYEAR)
-        return false;
+        return 0;
     const DstRule& begin = isCustom                       ? dstBgn
                            : date.year > US_LASTEARLYYEAR ? US_BEGIN
                                                           : US_EARLYBEGIN;
@@ -140,12 +141,11 @@ bool isDst(double time)
     const int today = firstDayOfMonth[isLeap(date.year)][date.month] + date.day;
     const int first = dayOfRule(date.year, begin), last = dayOfRule(date.year, end);
     const int minutes = HourFromTime(standard) * 60 + MinFromTime(standard);
-    if (today == first)
-        return minutes >= begin.minutes;
-    if (today == last)
-        return minutes < end.minutes;
-    return first < last ? today > first && today < last
-                        : today < last || today > first; // a summer over the new year
+    const bool isSummer = today == first  ? minutes >= begin.minutes
+                          : today == last ? minutes < end.minutes
+                          : first < last  ? today > first && today < last
+                                          : today < last || today > first; // over the new year
+    return isSummer ? MS_HOUR : 0;
 }
 
 jsDateTime::jsDateTime() : offset(getZoneOffset()) {}
@@ -159,18 +159,17 @@ void jsDateTime::set(double newTime, bool isLocal)
     valid = true;
     offset = getZoneOffset();
     time = isLocal ? newTime + offset : newTime;
-    if (isDst(time)) {
-        offset -= MS_HOUR;
-        if (isLocal)
-            time -= MS_HOUR;
-    }
+    const double shift = getShift(time);
+    offset -= shift;
+    if (isLocal)
+        time -= shift;
 }
 
 void jsDateTime::setNow()
 {
     valid = true;
     time = QxCore::Time::getUTCTime();
-    offset = getZoneOffset() - (QxCore::Time::isDST() ? MS_HOUR : 0);
+    offset = QxCore::Time::getTimeZoneOffset(time);
 }
 
 void jsDateTime::setBad()

@@ -44,8 +44,8 @@ struct DstRule {
 };
 extern DstRule dstBgn, dstEnd;
 
-bool isDst(double time);
-double getZoneOffset(); // of standard time: milliseconds, positive west of Greenwich
+double getShift(double time); // by which local time is ahead of standard time
+double getZoneOffset();       // of standard time: milliseconds, positive west of Greenwich
 
 // What a Date object holds.
 struct jsDateTime : QxCore::Root {

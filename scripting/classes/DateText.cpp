@@ -180,6 +180,7 @@ private:
         isWrong |= next != '/' && next != '-';
         in.numberAfter('/', year);
         const bool isDayFirst = first > 12 && second >= 1 && second <= 12;
+        isWrong |= first > 31; // a year
         month = (isDayFirst ? second : first) - 1;
         day = isDayFirst ? first : second;
     }

@@ -71,6 +71,23 @@ TEST_F(Dates, ChangeByTheirParts)
     });
 }
 
+// Ireland counts its winter as the shifted time, and not every zone shifts by an hour.
+TEST_F(Dates, FollowTheZonesOfTheSystem)
+{
+    const char* const zones[][2] = {{"IST-1GMT0,M10.5.0,M3.5.0/1", "0 -60 12"},
+                                    {"LHST-10:30LHDT-11,M10.1.0,M4.1.0", "-660 -630 23"},
+                                    {"IST-5:30", "-330 -330 17"}};
+    for (const auto& [zone, offsets] : zones) {
+        setenv("TZ", zone, 1);
+        tzset();
+        EXPECT_EQ(run("(new Date(2024, 0, 15) - Date.UTC(2024, 0, 15)) / 60000 + ' ' + "
+                      "new Date(2024, 6, 15).getTimezoneOffset() + ' ' + "
+                      "new Date(Date.UTC(2024, 0, 15, 12)).getHours()"),
+                  offsets)
+            << zone;
+    }
+}
+
 TEST_F(Dates, AreReadAsPeopleWriteThem)
 {
     const Case rows[] = {
@@ -78,6 +95,7 @@ TEST_F(Dates, AreReadAsPeopleWriteThem)
         {"25/12/2005", "2005-12-25 0:0"},
         {"3/1", "NaN"},
         {"2005 Mar 1", "NaN"},
+        {"2005-03-01", "NaN"},
         {"Mar 1 05", "1905-3-1 0:0"},
         {"1 March 2005 2:30 pm", "2005-3-1 14:30"},
         {"Mar 1 2005 12:00 am", "2005-3-1 0:0"},
