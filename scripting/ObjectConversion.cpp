@@ -324,7 +324,8 @@ Property* Object::findOperator(int operation)
             Property* const property = step->own(operation);
             if (property && !property->isDeleted())
                 return property;
-        } else if (const InterfacePtr<LiveObject> object(step->getLiveObject()); object) {
+        }
+        if (const InterfacePtr<LiveObject> object(step->getLiveObject()); object) {
             const Locked locked(object->lock);
             const int liveID = OPERATOR_BITNOT + operation - OP_COMPLEMENT;
             if (object->hasOperators() && object->getType(liveID) == INFO_METHOD) {

@@ -63,6 +63,18 @@ TEST_F(GlobalFunctions, EvaluateTextsWhereTheyAreCalled)
     });
 }
 
+TEST_F(GlobalFunctions, CalculateWithUnits)
+{
+    expect({
+        {"a = new UnitValue('1 in'); b = new UnitValue('1.27 cm'); a + b", "1.5 in"},
+        {"a - b", "0.5 in"}, // every operator, whichever was used before
+        {"a * 3", "3 in"},
+        {"-a", "-1 in"},
+        {"a > b", "true"},
+        {"a += b", "1.5 in"},
+    });
+}
+
 TEST_F(Errors, TellWhatFailed)
 {
     expect({
