@@ -237,9 +237,10 @@ int FileOSSpecific::setTypeAndCreator(const FileSpecData&, unsigned, unsigned) {
 
 int FileOSSpecific::open(FileData& file, const char* mode)
 {
-    if (getAttributes(file.spec, nullptr, nullptr) & (FILE_FOLDER | FILE_LINK))
-        return ERR_NOFILE;
     const NativePath path(file.spec.path);
+    struct stat status;
+    if (path && !stat(path.get(), &status) && S_ISDIR(status.st_mode))
+        return ERR_NOFILE;
     file.stream = path ? fopen(path.get(), mode) : nullptr;
     return file.stream ? 0 : errno == ENOENT ? ERR_NOFILE : ERR_IO;
 }

@@ -458,7 +458,7 @@ TEST(FileWrappers, RemoveUnnamedFiles)
     EXPECT_EQ(FileUtils::setCurrentDir(before), 0);
 }
 
-TEST(Links, AreFollowedOnce)
+TEST(Links, LeadToFiles)
 {
     const TempFolder folder;
     folder.Write("t", "data");
@@ -468,6 +468,11 @@ TEST(Links, AreFollowedOnce)
     EXPECT_EQ(link.getAttributes(nullptr, nullptr) & ~FILE_READONLY, FILE_LINK);
     String text;
     EXPECT_EQ(File(link).getContent(text, 100), 0);
+    EXPECT_EQ(shown(text), "data");
+
+    const FileSpec toLink(path(folder, "ll"));
+    std::filesystem::create_symlink("l", folder.path / "ll");
+    EXPECT_EQ(File(toLink).getContent(text, 100), 0);
     EXPECT_EQ(shown(text), "data");
 }
 
