@@ -55,6 +55,7 @@ public:
     int getDisplayName() const { return displayID ? displayID : nameID; }
     QxCore::String getName() const;
     int getKind() const { return kind; }
+    void refuseNew() { kind = KIND_LIVE; } // of a class whose objects come from the host alone
 
 private:
     void callNative(Dispatcher& serving, const WQVariant& self, const QxCore::Array& args,

@@ -281,7 +281,10 @@ Object* RealEngine::getGlobalCtor(const Variant& value)
             return object;
         }
     }
-    known = ObjectRef::own(new Function(*this, id));
+    auto* const made = new Function(*this, id);
+    known = ObjectRef::own(made);
+    if (value.getLiveObject())
+        made->refuseNew();
     if (!property)
         global->append(id, Value::share(known.get()),
                        PROP_READONLY | PROP_DONTENUM | PROP_DONTDELETE);

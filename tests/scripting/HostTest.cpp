@@ -203,6 +203,17 @@ TEST_F(Host, FindsArgumentsInFunctionsThatOutliveTheCall)
     EXPECT_EQ(run("keep()"), "7");
 }
 
+// Also those that a script has seen.
+TEST_F(Host, AloneMakesObjectsOfItsClasses)
+{
+    EXPECT_EQ(run("new Thing"), "22 Thing does not have a constructor");
+    const auto thing = InterfacePtr<Thing>::own(new Thing);
+    give("thing", *thing);
+    EXPECT_EQ(run("thing.x"), "7");
+    EXPECT_EQ(run("new Thing"), "22 Thing does not have a constructor");
+    EXPECT_EQ(run("thing instanceof Thing"), "true");
+}
+
 TEST_F(Host, GetsChangedParametersBack)
 {
     run("function change(a, b) { a = 'new' }");
