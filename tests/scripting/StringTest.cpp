@@ -62,6 +62,7 @@ TEST_F(Texts, FindOthersInThem)
         {"'abc'.indexOf('', 2) + ' ' + 'abc'.indexOf('', 9)", "2 -1"},
         {"'banana'.lastIndexOf('a') + ' ' + 'banana'.lastIndexOf('a', 2)", "5 1"},
         {"'abc'.lastIndexOf('', 2) + ' ' + 'abc'.lastIndexOf('')", "2 3"},
+        {"'abc'.lastIndexOf('\\0')", "-1"},
         {"show('a,b,,c'.split(','))", "[a|b||c]"},
         {"show('abc'.split(''))", "[a|b|c]"},
         {"show('a,b,c'.split(',', 2)) + show('a,b'.split(',', 0))", "[a|b][]"},
