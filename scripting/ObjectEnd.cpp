@@ -215,6 +215,8 @@ void Object::markGC(void (*mark)(Object&)) const
         mark(*object);
     if (more->autostoreObject)
         mark(*more->autostoreObject);
+    if (StubObject* const kept = more->live ? more->live->getKeptObject() : nullptr)
+        mark(static_cast<Object&>(*kept));
     if (special & WATCHED)
         more->watches.forEach(
             [](int, intptr_t* cell, intptr_t function) {

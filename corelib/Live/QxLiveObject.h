@@ -22,6 +22,7 @@ class ClassInfo;
 class LiveComponent;
 class LiveProperty;
 class SimpleArray;
+class StubObject;
 struct LiveObjectData;
 
 class LiveObject : public LiveBase, public Broadcaster, public Listener
@@ -85,6 +86,10 @@ public:
     virtual void toString(String& text) const;
 
     bool notify(Message& message) override;
+
+    // The script object on which this one keeps a reference, or null. Scripts' collector asks: that
+    // object may lead back here.
+    virtual StubObject* getKeptObject() const { return nullptr; }
 
     int call(int id, const Array& args);
     int call(int id, Variant& result);

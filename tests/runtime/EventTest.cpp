@@ -181,6 +181,16 @@ TEST_F(TimeHandlers, FallSilentWithAReset)
     EXPECT_EQ(host.reported, L"");
 }
 
+TEST_F(TimeHandlers, EndWhenOnlyTheirFunctionRefersToThem)
+{
+    host.Run("function Use() { var h = new TimeEventHandler; h.onEvent = function() { h.x = 1 };"
+             "runtime.addEventHandler(h); $.gc(); runtime.removeEventHandler(h) }"
+             "function Count() { Use(); $.gc(); return $.objects }"
+             "var before = Count(); for (var i = 0; i < 9; i++) Use(); var after = Count();"
+             "console.print(after - before)");
+    EXPECT_EQ(host.printed, L"0");
+}
+
 TEST_F(Events, InsideAHandlerHaveTheirOwnObject)
 {
     Listen("ToolEvent", "e.toolName, (e.toolName == 'Pan' ? runtime.setCurrentTool('Zoom') : 0,"

@@ -15,6 +15,7 @@ public:
     int FireEvent(V4CWqEvent& event);
     // Whether its function was that of a script which a reset has ended.
     bool HasEnded() const { return onEvent.getStubObject() && !onEvent.getVarnelEngine(); }
+    QxCore::StubObject* getKeptObject() const override { return onEvent.getStubObject(); }
 
 protected:
     explicit V4CWqEventHandler(V4CWqClass& type) : V4CWqObject(type) {}
