@@ -472,6 +472,11 @@ TEST_F(SkinFile, ComesBackAsItWas)
 
 TEST_F(SkinFile, DamageDoesNoHarm)
 {
+    cube->CreateNPoints(8, false);
+    std::copy_n(cube->points, 8, cube->normalpoints);
+    cube->CreateNFaces(true, false);
+    for (uint32_t face = 0; face < cube->facecount; ++face)
+        std::copy_n(cube->faces[face], 4, cube->normalfaces[face]);
     const e3_PTR<e3_NODE> top = MakeTree(3);
     skin->SetRestPoints(cube->points);
     const std::vector<uint8_t> file = SaveTree(top);

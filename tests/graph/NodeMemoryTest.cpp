@@ -1,5 +1,7 @@
-// Nodes end also when there is no memory left.
+// Nodes end also when there is no memory left, and what is being made is made whole or not at all.
 #include "GCore.h"
+#include "MakeMesh.h"
+#include "RunningEngine.h"
 #include "TestScene.h"
 
 #include <cstdlib>
@@ -10,9 +12,13 @@ namespace
 {
 
 bool hasMemory = true;
+int grants = 0; // when there is none
 
 // Also for what is made without exceptions.
-void* Allocate(size_t size) noexcept { return hasMemory ? std::malloc(size) : nullptr; }
+void* Allocate(size_t size) noexcept
+{
+    return hasMemory || grants-- > 0 ? std::malloc(size) : nullptr;
+}
 
 } // namespace
 
@@ -61,4 +67,45 @@ TEST(NodeMemory, SmallBranchesLeaveTheirSceneWithoutMemory)
     hasMemory = true;
     EXPECT_TRUE(isRemoved);
     EXPECT_EQ(scene->nodeList->count, 0);
+}
+
+TEST(NodeMemory, SkinsLackNothingWhenTheirBonesMoveLater)
+{
+    const RunningEngine engine;
+    const e3_PTR<TSCENE3D> scene(new TSCENE3D(nullptr)); // a TestScene would note the failure
+    const e3_PTR<TOBJ3D> source = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+    source->CreateNPoints(1, false);
+    source->CreateNFaces(true, false);
+    source->normalpoints[0] = {0, 0, 1};
+    e3_NODE* const bone = scene->CreateChild(0, nullptr, "e3_bone");
+    const MATRIX3D rest;
+    bone->SetRestMatrix(&rest);
+    const auto evaluate = [](e3_SKIN* skin) {
+        return e3Take(static_cast<TOBJ3D*>(skin->EvaluateMesh(e3_CLONE_SELF, nullptr)));
+    };
+    bool isMade = false;
+    for (int granted = 0; !isMade; ++granted) {
+        const e3_PTR<e3_SKIN> skin(new e3_SKIN);
+        skin->SetScene(scene);
+        skin->SetSource(0, source);
+        for (uint32_t i = 0; i < 3; ++i)
+            skin->AddVertexWeight(i, bone, 1);
+        skin->Fix();
+        hasMemory = false;
+        grants = granted;
+        try {
+            evaluate(skin);
+            isMade = grants >= 0;
+        } catch (const std::bad_alloc&) {
+        }
+        hasMemory = true;
+        MATRIX3D place; // what is made anew when the bone moves
+        place.SetTranslate(POINT3D(float(granted + 1), 0, 0));
+        bone->SetMatrix(&place, false);
+        const e3_PTR<TOBJ3D> mesh = evaluate(skin);
+        ASSERT_TRUE(mesh) << granted;
+        EXPECT_EQ(mesh->points[0].x, granted + 1);
+        ASSERT_EQ(mesh->normalcount, 3u) << granted;
+        EXPECT_EQ(mesh->normalpoints[2], POINT3D(0, 0, 1)) << granted;
+    }
 }

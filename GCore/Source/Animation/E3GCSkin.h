@@ -128,7 +128,7 @@ private:
     std::vector<int> FindPlaces(); // of the named nodes in the list of bones, or -1
 
     bool MakeMesh(e3_MESH& shape);
-    bool SplitNormals();
+    bool SplitNormals(TOBJ3D& mesh);
     bool FindMoves(std::vector<MOVE>& moves); // of the named nodes
     void Deform(const POINT3D* rest, const std::vector<MOVE>& moves);
     void TurnNormals(const std::vector<MOVE>& moves);

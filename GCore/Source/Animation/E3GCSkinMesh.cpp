@@ -69,19 +69,22 @@ bool e3_SKIN::MakeMesh(e3_MESH& shape)
 {
     if (!HasNewShape(shape) && evaluatedMesh)
         return evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
+    evaluatedMesh = nullptr; // until the new one is complete: memory may end
     const e3_PTR<e3_MESH> copy(shape.EvaluateMesh(e3_CLONE_SHARE, nullptr));
-    evaluatedMesh = e3Share(dynamic_cast<TOBJ3D*>(copy.get()));
-    if (!evaluatedMesh)
+    const e3_PTR<TOBJ3D> mesh = e3Share(dynamic_cast<TOBJ3D*>(copy.get()));
+    if (!mesh)
         return false;
-    evaluatedMesh->SetScene(scene);
-    evaluatedMesh->meshopts |= e3_MESHOPT_MOVING;
-    return SplitNormals() && evaluatedMesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY);
+    mesh->SetScene(scene);
+    mesh->meshopts |= e3_MESHOPT_MOVING;
+    if (!SplitNormals(*mesh) || !mesh->UnShareItem(e3_ITEM_POINTS, TOBJ3D::COPY))
+        return false;
+    evaluatedMesh = mesh;
+    return true;
 }
 
 // Bones turn points that share a stored normal in different ways: each gets one of its own.
-bool e3_SKIN::SplitNormals()
+bool e3_SKIN::SplitNormals(TOBJ3D& mesh)
 {
-    TOBJ3D& mesh = *evaluatedMesh;
     normals.clear();
     if (mesh.HasLitPoints()) {
         for (uint32_t i = 0; i < mesh.pointcount; ++i)
@@ -94,12 +97,17 @@ bool e3_SKIN::SplitNormals()
     if (!mesh.UnShareItem(e3_ITEM_NORMALFACES, TOBJ3D::COPY))
         return false;
     std::vector<std::pair<uint32_t, uint32_t>> corners; // point and normal
-    const auto forEachCorner = [&](auto&& visit) {
-        for (uint32_t face = 0; face < mesh.facecount; ++face)
-            for (uint32_t i = 0; mesh.normalfaces[face] && i < mesh.GetFaceSize(face); ++i)
-                visit(mesh.faces[face][i], mesh.normalfaces[face][i]);
+    const auto forEachCorner = [&](auto&& visit) { // but for those that name nothing
+        for (uint32_t face = 0; face < mesh.facecount; ++face) {
+            const e3_FACE points = mesh.faces[face], its = mesh.normalfaces[face];
+            for (uint32_t i = 0; points && its && i < mesh.GetFaceSize(face); ++i)
+                if (points[i] < mesh.pointcount && its[i] < mesh.normalcount)
+                    visit(points[i], its[i]);
+        }
     };
     forEachCorner([&](uint32_t point, uint32_t normal) { corners.emplace_back(point, normal); });
+    if (corners.empty())
+        return true;
     const e3_NUMBERING own = e3Number(corners.data(), uint32_t(corners.size()));
     for (const uint32_t corner : own.firsts)
         normals.push_back({corners[corner].first, mesh.normalpoints[corners[corner].second]});
