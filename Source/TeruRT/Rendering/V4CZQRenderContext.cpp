@@ -91,9 +91,12 @@ V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* par
     }
     transientGraphics = std::make_unique<V4CTransientGraphics>(this, scene);
 
-    // The measure tool relies on the snap of the same event, so it comes second.
-    instance->AddSelectObserver(new V4CZQSnapObserver(instance, this, scene));
-    instance->AddSelectObserver(new V4CMeasureEventHandler(instance, this, scene));
+    // The measure tool relies on the snap of the same event, so it comes second. Neither may stay
+    // without this view, when memory ends between them.
+    auto snaps = std::make_unique<V4CZQSnapObserver>(instance, this, scene);
+    auto measures = std::make_unique<V4CMeasureEventHandler>(instance, this, scene);
+    instance->AddSelectObserver(snaps.release());
+    instance->AddSelectObserver(measures.release());
 }
 
 V4CZQRenderContext::~V4CZQRenderContext()
