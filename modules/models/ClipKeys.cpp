@@ -106,6 +106,7 @@ POSES GetPoses(TOBJ3D& mesh, e3_MAINRANGE& clip)
 MIXTURES FindShapes(const POINTS& rest, std::vector<POINTS> poses)
 {
     constexpr double ROUNDING = 1e-6;
+    constexpr float LEAST = 1e-5f; // weight
     BOX3D box;
     box.Add(POINT3D()); // far from there, numbers are less exact
     for (const POINT3D& point : rest)
@@ -117,21 +118,28 @@ MIXTURES FindShapes(const POINTS& rest, std::vector<POINTS> poses)
 
     MIXTURES result;
     result.weights.resize(poses.size());
-    while (result.shapes.size() < poses.size()) {
+    for (size_t step = 0; step < poses.size(); ++step) {
         const POINTS farthest = *std::ranges::max_element(
             poses, {}, [](const POINTS& ways) { return Dot(ways, ways); });
         const double square = Dot(farthest, farthest);
         if (!(square > tolerance * tolerance * double(rest.size())))
             break;
-        for (size_t pose = 0; pose < poses.size(); ++pose) {
-            const auto weight = float(Dot(poses[pose], farthest) / square);
+        std::vector<float> weights;
+        for (POINTS& ways : poses) {
+            const float weight = weights.emplace_back(float(Dot(ways, farthest) / square));
             for (size_t i = 0; i < rest.size(); ++i)
-                poses[pose][i] -= farthest[i] * weight;
-            result.weights[pose].push_back(weight);
+                ways[i] -= farthest[i] * weight;
         }
-        POINTS& shape = result.shapes.emplace_back(rest);
-        for (size_t i = 0; i < rest.size(); ++i)
-            shape[i] += farthest[i];
+        // Many programs take weights below 0 for 0, so the way back is a shape of its own.
+        for (const float way : {1.f, -1.f}) {
+            if (std::ranges::none_of(weights, [=](float weight) { return weight * way > LEAST; }))
+                continue;
+            POINTS& shape = result.shapes.emplace_back(rest);
+            for (size_t i = 0; i < rest.size(); ++i)
+                shape[i] += farthest[i] * way;
+            for (size_t pose = 0; pose < poses.size(); ++pose)
+                result.weights[pose].push_back(std::max(weights[pose] * way, 0.f));
+        }
     }
     return result;
 }

@@ -534,6 +534,31 @@ TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
     EXPECT_LT(getSeconds(10000), 9 * few + 0.1);
 }
 
+// The way of the second shape goes partly against that of the first.
+TEST_P(WrittenModel, ShapesComeBack)
+{
+    if (GetParam().ending != std::string("glb"))
+        return;
+    folder.Write(
+        "shapes.gltf",
+        R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],
+        "buffers":[{"byteLength":144,"uri":"data:;base64,)"
+        "AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAAAABAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
+        "AAAAAAAAAACAvwAAgD8AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAgD8AAABAAAAAAAAAAAAAAIA/"
+        R"(AAAAAAAAAAAAAIA/"}],"bufferViews":[{"buffer":0,"byteLength":144}],"accessors":[
+        {"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},
+        {"bufferView":0,"byteOffset":36,"componentType":5126,"count":3,"type":"VEC3"},
+        {"bufferView":0,"byteOffset":72,"componentType":5126,"count":3,"type":"VEC3"},
+        {"bufferView":0,"byteOffset":108,"componentType":5126,"count":3,"type":"SCALAR"},
+        {"bufferView":0,"byteOffset":120,"componentType":5126,"count":6,"type":"SCALAR"}],
+        "meshes":[{"primitives":[{"attributes":{"POSITION":0},
+                                  "targets":[{"POSITION":1},{"POSITION":2}]}]}],
+        "animations":[{"samplers":[{"input":3,"output":4}],
+                       "channels":[{"sampler":0,"target":{"node":0,"path":"weights"}}]}]})");
+    ASSERT_TRUE(Load(folder.File("shapes.gltf")));
+    ExpectSameMoves(true, {0, 1, 1.5f, 2}, 1e-3f);
+}
+
 // Nothing is left to convert, but the textures could still be written.
 TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFails)
 {

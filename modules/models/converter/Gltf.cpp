@@ -330,7 +330,10 @@ void GLTF::AddMesh(const MODELMESH& from)
     if (primitives.empty())
         return;
     fields = {{"mesh", std::to_string(meshes.size())}};
-    meshes.push_back(Object({{"name", Text(from.name)}, {"primitives", Array(primitives)}}));
+    const std::vector<float> weights(from.shapes.size()); // without them some programs crash
+    meshes.push_back(Object({{"name", Text(from.name)},
+                             {"primitives", Array(primitives)},
+                             {"weights", List(weights)}}));
     if (!from.bones.empty())
         fields.emplace_back("skin", AddSkin(from));
 }
@@ -409,11 +412,15 @@ void GLTF::AddNodes()
     std::vector<std::vector<uint32_t>> children(model.nodes.size());
     for (uint32_t i = 1; i < model.nodes.size(); ++i)
         children[model.nodes[i].parent].push_back(i);
-    std::set<uint32_t> moving; // these may have no matrix
+    std::set<uint32_t> moving, bones; // what moves may have no matrix
     for (const MODELCLIP& clip : model.clips)
         for (const MODELTRACKS& tracks : clip.tracks)
             moving.insert(tracks.node);
+    for (const MODELMESH& mesh : model.meshes)
+        for (const MODELBONE& bone : mesh.bones)
+            bones.insert(bone.node);
 
+    std::vector<aiMatrix4x4> worlds;
     for (uint32_t i = 0; i < model.nodes.size(); ++i) {
         const MODELNODE& from = model.nodes[i];
         FIELDS fields = {{"name", Text(from.name)}, {"children", List(children[i])}};
@@ -425,10 +432,18 @@ void GLTF::AddNodes()
             const std::string light = Object({{"light", Number(from.light)}});
             fields.emplace_back("extensions", Object({{"KHR_lights_punctual", light}}));
         }
-        if (moving.contains(i)) {
+        const aiMatrix4x4 above = i ? worlds[from.parent] : aiMatrix4x4();
+        worlds.push_back(above * ToColumns(from.matrix));
+        // The node of a skin doesn't move it. But some programs think so: it stands at the origin,
+        // where nothing else hangs on it.
+        const bool isSkinAlone = from.mesh != MODEL_NONE &&
+                                 !model.meshes[from.mesh].bones.empty() && children[i].empty() &&
+                                 !moving.contains(i) && !bones.contains(i);
+        if (isSkinAlone || moving.contains(i)) {
             aiVector3D scale, position;
             aiQuaternion turn;
-            ToColumns(from.matrix).Decompose(scale, turn, position);
+            (isSkinAlone ? aiMatrix4x4(above).Inverse() : ToColumns(from.matrix))
+                .Decompose(scale, turn, position);
             fields.emplace_back("translation",
                                 List(std::array{position.x, position.y, position.z}));
             fields.emplace_back("rotation", List(std::array{turn.x, turn.y, turn.z, turn.w}));
