@@ -157,9 +157,16 @@ protected:
         const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
         ASSERT_TRUE(type);
         ASSERT_TRUE(scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL));
+        const float unit = scene->unitScale;
         scene.reset(new TSCENE3D(nullptr));
         ASSERT_TRUE(Load(folder.File(name)));
         EXPECT_THAT(context.messages, testing::IsEmpty());
+        if (unit > 0 && scene->unitScale <= 0) { // the format has none: it is in millimetres
+            MATRIX3D matrix;
+            matrix.SetScale(POINT3D(1, 1, 1) * (0.001f / unit));
+            for (e3_NODE* node = scene->firstChild; node; node = node->next)
+                node->Transform(&matrix, true);
+        }
     }
 
     TempFolder folder;

@@ -310,10 +310,12 @@ private:
     std::vector<aiLight*> lights;
 };
 
-// (x, y, z) becomes (x, z, -y) where y points upwards.
+// (x, y, z) becomes (x, z, -y) where y points upwards. Programs that print take numbers without a
+// unit for millimetres.
 MATRIX3D GetRootMatrix(const FORMAT& format, float unit)
 {
-    const float size = format.isInMetres && unit > 0 ? unit : 1;
+    constexpr float MILLIMETRE = 0.001f;
+    const float size = unit <= 0 ? 1 : format.isInMetres ? unit : unit / MILLIMETRE;
     const float yUp[] = {size, 0, 0, 0, 0, -size, 0, size, 0, 0, 0, 0};
     const float zUp[] = {size, 0, 0, 0, size, 0, 0, 0, size, 0, 0, 0};
     return MATRIX3D(format.isYUp ? yUp : zUp, 12);
