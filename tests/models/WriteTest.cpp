@@ -515,7 +515,26 @@ TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
     EXPECT_NEAR((moved.max - before.max - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
 }
 
-// Each has a mesh of its own.
+// In OBJ files only names tell them apart.
+TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
+{
+    if (GetParam().mostPictures < 2) // STL and PLY have one part
+        return;
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+    for (const wchar_t* const name : {L"left", L"right"}) {
+        e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+        node->SetNameW(name);
+        node->SetObject(mesh);
+    }
+    PassThroughFile();
+    std::set<std::wstring> names;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (node->CastObject(e3_TYPE_MESH))
+            names.insert(node->name.GetBuffer());
+    EXPECT_EQ(names, (std::set<std::wstring>{L"left", L"right"}));
+}
+
+// Each has a mesh and a material of its own.
 TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
 {
     const auto getSeconds = [&](int count) {
@@ -524,6 +543,8 @@ TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
             const e3_PTR<TOBJ3D> mesh =
                 MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
             mesh->SetNameW(L"part");
+            mesh->SetMaterial(scene->CreateMaterial(0));
+            mesh->material->SetNameW(L"part");
             e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
             node->SetNameW(L"part");
             node->SetObject(mesh);

@@ -193,7 +193,8 @@ public:
         scene->mRootNode = nodes[0];
         std::vector<aiMaterial*> materials;
         for (const MODELMATERIAL& material : model.materials)
-            materials.push_back(MakeMaterial(model, material, format));
+            if (format.hasManyMaterials || materials.empty())
+                materials.push_back(MakeMaterial(model, material, format));
         Give(meshes, scene->mMeshes, scene->mNumMeshes);
         Give(materials, scene->mMaterials, scene->mNumMaterials);
         Give(cameras, scene->mCameras, scene->mNumCameras);
@@ -294,8 +295,12 @@ private:
         for (const PART& part : SplitMesh(mesh)) {
             result.push_back(unsigned(meshes.size()));
             meshes.push_back(MakeMesh(model, mesh, part, nodes));
-            if (!format.hasTree)
+            if (!format.hasManyMaterials) // more would only take Assimp long
+                meshes.back()->mMaterialIndex = 0;
+            if (!format.hasTree) {
+                meshes.back()->mName.Set(std::string(node.name));
                 Transform(*meshes.back(), ToColumns(node.matrix));
+            }
         }
         return result;
     }
@@ -378,16 +383,29 @@ void NameAll(auto& things, const char* kind)
         names.MakeOwn(thing.name, kind);
 }
 
-// OBJ files know their materials by name, which many programs read as far as the first space.
-void NameMaterials(MODEL& model)
+std::string_view ReplaceUpTo(char last, std::string_view name)
 {
-    for (MODELMATERIAL& material : model.materials) {
-        std::string name(material.name);
-        std::ranges::replace_if(
-            name, [](char letter) { return uint8_t(letter) <= ' '; }, '_');
-        material.name = Keep(std::move(name));
-    }
+    std::string replaced(name);
+    std::ranges::replace_if(
+        replaced, [=](char letter) { return uint8_t(letter) <= uint8_t(last); }, '_');
+    return Keep(std::move(replaced));
+}
+
+// OBJ files know their materials by name, which many programs read as far as the first space.
+// Parts of one name are one part, and a name ends with its line.
+void NameForObj(MODEL& model)
+{
+    for (MODELMATERIAL& material : model.materials)
+        material.name = ReplaceUpTo(' ', material.name);
     NameAll(model.materials, "material");
+    for (MODELNODE& node : model.nodes) {
+        if (node.mesh == MODEL_NONE)
+            node.name = {};
+        else if (node.name.empty())
+            node.name = model.meshes[node.mesh].name;
+        node.name = ReplaceUpTo('\x1F', node.name);
+    }
+    NameAll(model.nodes, "part");
 }
 
 // Files without a tree have each part where it stands.
@@ -449,9 +467,11 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     model.nodes[0].name = name;
     NameNodes(model);
     if (format->ending == "obj")
-        NameMaterials(model);
-    if (format->ending == "dae") // which takes long, too
+        NameForObj(model);
+    if (format->ending == "dae") { // which takes long, too
         NameAll(model.meshes, "mesh");
+        NameAll(model.materials, "material");
+    }
     if (!format->hasTree)
         PlaceInWorld(model);
     if (format->id)
