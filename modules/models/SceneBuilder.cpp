@@ -159,11 +159,23 @@ size_t GetBlendStep(const MODEL& model)
     return std::max(points >> MOSTPOINTS, mixed >> MOSTMIXED) + 1;
 }
 
+// How much larger the model's unit is than that of the scene. Beside others, models and scenes
+// without one count millimetres.
+float GetUnitScale(const MODEL& model, TSCENE3D& scene)
+{
+    constexpr float MILLIMETRE = 0.001f;
+    const float unit = std::max(model.unit, 0.f), own = std::max(scene.unitScale, 0.f);
+    if (unit == own || ((unit == 0 || own == 0) && !scene.GetFirstLoaded(0)))
+        return 1;
+    return (unit > 0 ? unit : MILLIMETRE) / (own > 0 ? own : MILLIMETRE);
+}
+
 } // namespace
 
 SceneBuilder::SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context)
-    : model(model), scene(scene), context(context), meshes(model.meshes.size()),
-      materials(model.materials.size()), pictures(model.pictures.size())
+    : model(model), scene(scene), context(context), unitScale(GetUnitScale(model, scene)),
+      meshes(model.meshes.size()), materials(model.materials.size()),
+      pictures(model.pictures.size())
 {
 }
 
@@ -187,7 +199,8 @@ bool SceneBuilder::Build()
         nodes.push_back(node);
     }
     AddSkins(nodes);
-    AddClips(nodes, SetUnit(nodes[0]));
+    SetUnit(nodes[0]);
+    AddClips(nodes, unitScale);
     for (size_t i = 1; i < nodes.size(); ++i) { // whose skins stand elsewhere now
         const bool isEmpty = !nodes[i]->object && !nodes[i]->firstChild && !nodes[i]->controllers;
         if (isEmpty && model.nodes[i].mesh != MODEL_NONE)
@@ -205,9 +218,8 @@ bool SceneBuilder::NeedsTop() const
     const bool isExported = top.name.ends_with(".glb") || top.name.ends_with(".dae");
     const bool isEmpty = top.mesh == MODEL_NONE && top.camera == MODEL_NONE &&
                          top.light == MODEL_NONE && top.matrix.IsIdentity(EQUAL);
-    const bool hasUnit = scene.unitScale <= 0 || scene.unitScale == model.unit;
     const auto isTop = [](const auto& part) { return part.node == 0; }; // of a bone or of tracks
-    return !isExported || !isEmpty || !hasUnit ||
+    return !isExported || !isEmpty || unitScale != 1 ||
            std::ranges::any_of(
                model.meshes,
                [&](const MODELMESH& mesh) { return std::ranges::any_of(mesh.bones, isTop); }) ||
@@ -216,20 +228,16 @@ bool SceneBuilder::NeedsTop() const
            });
 }
 
-// A scene that has a unit keeps it.
-float SceneBuilder::SetUnit(e3_NODE* top)
+// A scene that has a unit or other models keeps what it has.
+void SceneBuilder::SetUnit(e3_NODE* top)
 {
-    if (model.unit <= 0)
-        return 1;
-    if (scene.unitScale <= 0) {
-        scene.unitScale = model.unit;
-    } else if (const float factor = model.unit / scene.unitScale; factor != 1) {
+    if (unitScale != 1) {
         MATRIX3D matrix;
-        matrix.SetScale({factor, factor, factor});
+        matrix.SetScale({unitScale, unitScale, unitScale});
         top->Transform(&matrix, false);
-        return factor;
+    } else if (scene.unitScale <= 0 && model.unit > 0) {
+        scene.unitScale = model.unit;
     }
-    return 1;
 }
 
 void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)

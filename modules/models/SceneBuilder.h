@@ -15,9 +15,12 @@ public:
     // False, and the scene is as it was, when the model contradicts itself.
     bool Build();
 
+    // Files and pictures that the model names and that nobody could read, for people.
+    std::string GetMissing() const;
+
 private:
     bool NeedsTop() const;
-    float SetUnit(e3_NODE* top); // by how much it has scaled the top node
+    void SetUnit(e3_NODE* top);
     void AddClips(const std::vector<e3_NODE*>& nodes, float topScale);
     e3_NODE* GetBone(e3_NODE* node, const MATRIX3D& rest);
     void AddSkins(const std::vector<e3_NODE*>& nodes);
@@ -34,6 +37,7 @@ private:
     const MODEL& model;
     TSCENE3D& scene;
     e3_CONTEXT* const context;
+    const float unitScale; // of the top node
 
     // Made with their first use.
     std::vector<e3_PTR<TOBJ3D>> meshes;

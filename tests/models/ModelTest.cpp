@@ -98,6 +98,23 @@ TEST_F(ModelTest, StandsUprightInMetresOrInTheUnitOfTheScene)
     EXPECT_NEAR(centimetres.max.z, 100 * metres.max.z, 0.01f);
 }
 
+// Millimetres count where a file has no unit.
+TEST_F(ModelTest, KeepsItsSizeBesideModelsWithAnotherUnitOrNone)
+{
+    const std::string metres = MODELS + "Collada/duck.dae", none = MODELS + "OBJ/box.obj";
+    const auto getHeight = [&](const std::string& file) {
+        EXPECT_TRUE(Load(file));
+        BOX3D box;
+        scene->lastChild->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        return box.max.z - box.min.z;
+    };
+    const float duck = getHeight(metres), besideDuck = getHeight(none);
+    scene.reset(new TSCENE3D(nullptr));
+    const float box = getHeight(none), besideBox = getHeight(metres);
+    EXPECT_NEAR(box / besideDuck, 1000, 0.1);
+    EXPECT_NEAR(besideBox / duck, 1000, 0.1);
+}
+
 TEST_F(ModelTest, IsNamedAfterTheFileThatHasNoNameForIt)
 {
     for (const char* const file : {"STL/Spider_binary.stl", "PLY/cube.ply"}) {

@@ -538,8 +538,8 @@ TEST_F(Viewer, TurnsAboutTheModelAfterALookThroughItsCamera)
 {
     folder.Write("eye.gltf",
                  R"({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": [0]}],
-        "nodes": [{"name": "eye", "camera": 0, "translation": [3, 1, 20]}],
-        "cameras": [{"type": "perspective", "perspective": {"yfov": 0.6, "znear": 0.1}}]})");
+        "nodes": [{"name": "eye", "camera": 0, "translation": [0.003, 0.001, 0.02]}],
+        "cameras": [{"type": "perspective", "perspective": {"yfov": 0.6, "znear": 0.0001}}]})");
     OpenFile(folder.File("eye.gltf"), true);
     void* const eye = model->GetNthChildFiltered(model->GetNthNode(model->GetNumNodes() - 1), 0,
                                                  V4E_FILTER_CAMERA);
