@@ -59,14 +59,14 @@ constexpr E3FORMATROW FORMATS[] = {
     {Id(28), L"Biovision motion", L"bvh", "#signature { \"HIERARCHY\" }"},
 };
 
-void Tell(e3_CONTEXT* context, const std::string& text)
+void Tell(e3_CONTEXT* context, const char* level, const std::string& text)
 {
     e3_MSGINFO info;
     info.kind = 1;
     if (context)
-        context->Message(&info, L"error:%hs", text.c_str());
+        context->Message(&info, L"%hs:%hs", level, text.c_str());
     else
-        api->MessageEx(&info, L"error:%hs", text.c_str());
+        api->MessageEx(&info, L"%hs:%hs", level, text.c_str());
 }
 
 // Side files are only looked for when the stream has a file, and so a folder.
@@ -90,9 +90,9 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
 {
     const std::filesystem::path file = GetFile(stream);
     const std::string name = GetModelName(format, file);
+    const std::string shownName = file.empty() ? name : file.filename().string();
     const auto fail = [&](std::string_view why) {
-        Tell(context, (file.empty() ? name : file.filename().string()) +
-                          " can't be loaded: " + std::string(why));
+        Tell(context, "error", shownName + " can't be loaded: " + std::string(why));
         return false;
     };
     CONVERTER converter;
@@ -104,8 +104,12 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     model.Pass(reader);
     if (!model.error.empty())
         return fail(model.error);
-    return (reader.IsGood() && SceneBuilder(model, *scene, context).Build()) ||
-           fail("it is damaged");
+    SceneBuilder builder(model, *scene, context);
+    if (!reader.IsGood() || !builder.Build())
+        return fail("it is damaged");
+    if (const std::string missing = builder.GetMissing(); !missing.empty())
+        Tell(context, "warning", shownName + " needs what can't be found or read: " + missing);
+    return true;
 }
 
 // Whether a model has a place for other files beside it. A host that saves into its memory tells a

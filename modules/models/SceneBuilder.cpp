@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <ranges>
 #include <set>
 #include <string>
 
@@ -489,10 +490,25 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
         material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE),
                            reinterpret_cast<e3_WORD>(GetEmbedded(from.picture, material)),
                            e3_VALUE_ANY);
-        return;
+    } else {
+        map.fileName.Set(Wide(picture.path.empty() ? picture.name : picture.path).c_str());
+        scene.LoadTexture(material, from.map, context);
     }
-    map.fileName.Set(Wide(picture.path.empty() ? picture.name : picture.path).c_str());
-    scene.LoadTexture(material, from.map, context);
+    // Of loaders' own names none is a file's: "Procedural,num=0", "$texture_dummy.bmp", "*1".
+    const std::string_view name = picture.name.substr(picture.name.find_last_of("/\\") + 1);
+    if (!map.picture && name.find('.') != name.npos && !name.starts_with('$'))
+        missingPictures.insert(name);
+}
+
+std::string SceneBuilder::GetMissing() const
+{
+    constexpr size_t MOST = 10;
+    std::string text(model.missing);
+    for (const std::string_view name : missingPictures | std::views::take(MOST))
+        (text += text.empty() ? "" : ", ") += name;
+    if (missingPictures.size() > MOST)
+        text += " and " + std::to_string(missingPictures.size() - MOST) + " more";
+    return text;
 }
 
 // Null when nobody can decode it.

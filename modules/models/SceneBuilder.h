@@ -4,6 +4,9 @@
 #include "GCore.h"
 #include "Model.h"
 
+#include <set>
+#include <string>
+#include <string_view>
 #include <vector>
 
 class SceneBuilder
@@ -43,4 +46,6 @@ private:
     std::vector<e3_PTR<TOBJ3D>> meshes;
     std::vector<MATERIAL3D*> materials; // the scene's
     std::vector<e3_PTR<TPicture>> pictures;
+
+    std::set<std::string_view> missingPictures;
 };

@@ -55,6 +55,8 @@ std::string Decode(const std::string& name)
     return text;
 }
 
+std::string missing; // names of files
+
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
 // read, and for small files it is soon over.
 void GiveTime(size_t bytes)
@@ -89,8 +91,13 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file)
         GiveTime(file->FileSize());
+    else if (const std::string own = fs::path(name).filename();
+             !own.empty() && Mentions(own) && missing.find(own) == missing.npos)
+        (missing += missing.empty() ? "" : ", ") += own;
     return file;
 }
+
+std::string_view ModelFiles::GetMissing() { return missing; }
 
 std::string ModelFiles::Find(std::string name) const
 {

@@ -24,6 +24,9 @@ public:
 
     bool Mentions(std::string_view text) const; // in the model itself
 
+    // What the loader looked for because the model names it, and didn't find.
+    static std::string_view GetMissing();
+
 private:
     std::string model;
     std::span<const char> bytes;

@@ -252,7 +252,11 @@ int main(int count, char** arguments)
     const std::string work = arguments[1], name = arguments[2], folder = arguments[3];
     SetLimits(strtoull(arguments[4], nullptr, 10));
     if (work == "read")
-        Run<MODEL>([&] { return Read(name, folder); });
+        Run<MODEL>([&] {
+            MODEL model = Read(name, folder);
+            model.missing = ModelFiles::GetMissing();
+            return model;
+        });
     if (work == "write")
         Run<MODELFILES>([&] { return Write(name); });
     return EXIT_FAILURE;
