@@ -41,13 +41,14 @@ POINT3D GetPivot(e3_NODE& node)
 
 } // namespace
 
-ModelBuilder::ModelBuilder(TSCENE3D& scene, e3_STREAM* stream,
-                           std::list<FileReplacement>* pictureFiles, bool moves, e3_CONTEXT* context)
+ModelBuilder::ModelBuilder(TSCENE3D& scene, const std::wstring& file,
+                           std::list<FileReplacement>* pictureFiles, bool moves,
+                           e3_CONTEXT* context)
     : scene(scene), embedsPictures(!pictureFiles), moves(moves), context(context)
 {
     model.unit = scene.unitScale;
-    if (!embedsPictures && stream)
-        SavePictures(stream, pictureFiles);
+    if (!embedsPictures && !file.empty())
+        SavePictures(file, pictureFiles);
     WalkTree(&scene, [&](e3_NODE* node) { return AddNode(node); });
     if (moves)
         AddClips();
@@ -395,7 +396,7 @@ std::vector<char> ModelBuilder::Encode(TPicture* picture)
     return bytes;
 }
 
-void ModelBuilder::SavePictures(e3_STREAM* stream, std::list<FileReplacement>* files)
+void ModelBuilder::SavePictures(const std::wstring& file, std::list<FileReplacement>* files)
 {
     const e3_PTR<e3_COLLECTION> list(scene.GetPicturesList(nullptr, 0));
     const e3_PTR<e3_CONTEXT> own(context ? nullptr : api->CreateContext(0, 0));
@@ -403,8 +404,9 @@ void ModelBuilder::SavePictures(e3_STREAM* stream, std::list<FileReplacement>* f
     request.pictures = list;
     request.arena = arena;
     request.format = IID_FT_PNG; // keeps the alpha channel
-    request.flags = SPF_WIDE;
+    request.flags = SPF_WIDE | SPF_OUTPUTISFILE;
+    request.output = file.c_str();
     request.waiting = files;
     if (list)
-        scene.StdSavePictures2(&request, context ? context : own.get(), stream, nullptr, 0);
+        scene.StdSavePictures2(&request, context ? context : own.get(), nullptr, nullptr, 0);
 }

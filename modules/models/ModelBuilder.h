@@ -3,23 +3,24 @@
 #pragma once
 
 #include "Animation/E3GCSkin.h"
+#include "common/FileReplacement.h"
 #include "GCore.h"
 #include "Model.h"
-#include "common/FileReplacement.h"
 
 #include <list>
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 class ModelBuilder
 {
 public:
-    // Pictures become files beside that of the stream, which wait in the list to be committed.
-    // Without a list they are embedded, without a stream they stay out. A model that doesn't move
-    // leaves as it stands now. The context may be null.
-    ModelBuilder(TSCENE3D& scene, e3_STREAM* stream, std::list<FileReplacement>* pictureFiles,
-                 bool moves, e3_CONTEXT* context);
+    // Pictures become files beside that of the model, which wait in the list to be committed.
+    // Without a list they are embedded, without a file of the model they stay out. A model that
+    // doesn't move leaves as it stands now. The context may be null.
+    ModelBuilder(TSCENE3D& scene, const std::wstring& file,
+                 std::list<FileReplacement>* pictureFiles, bool moves, e3_CONTEXT* context);
 
     MODEL& GetModel() { return model; }
 
@@ -50,7 +51,7 @@ private:
     uint32_t GetMaterial(e3_MATERIAL* material);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
-    void SavePictures(e3_STREAM* stream, std::list<FileReplacement>* files);
+    void SavePictures(const std::wstring& file, std::list<FileReplacement>* files);
 
     template<class Kept> const Kept& Keep(Kept&& value)
     {

@@ -142,11 +142,16 @@ e3_PTR<E3_FILESTREAM> WriteBeside(const std::filesystem::path& file, const MODEL
 
 bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
-    const std::filesystem::path file = GetFile(stream);
+    std::filesystem::path file = GetFile(stream);
+    std::error_code ignored;
+    // What belongs to a model lies beside it, not beside a link to it.
+    if (std::filesystem::is_symlink(file, ignored) &&
+        std::filesystem::is_regular_file(file, ignored))
+        file = std::filesystem::canonical(file, ignored);
     const std::string name = GetModelName(format, file);
     const bool hasFolder = HasFolder(stream);
     const auto fail = [&](std::string_view why) {
-        Tell(context, name + " can't be written: " + std::string(why));
+        Tell(context, "error", name + " can't be written: " + std::string(why));
         return false;
     };
     CONVERTER converter;
@@ -155,12 +160,14 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         const std::wstring_view type = format.extensions;
         const bool embedsPictures = type == L"glb", moves = type == L"glb" || type == L"dae";
         const bool namesPictures = hasFolder && type != L"stl";
-        ModelBuilder builder(*scene, namesPictures ? stream : nullptr,
+        ModelBuilder builder(*scene, namesPictures ? e3Wide(file.c_str()) : L"",
                              embedsPictures ? nullptr : &pictures, moves, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
         if (type == L"ply" && builder.GetModel().materials.size() > 1)
             pictures.clear(); // it can name one
+        if (std::ranges::any_of(pictures, [](auto& file) { return file.GetPath().empty(); }))
+            return fail("a picture can't be written");
         if (!writer.Finish())
             return fail("the system has no resources for it");
     }

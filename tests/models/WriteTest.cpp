@@ -587,6 +587,61 @@ TEST_P(WrittenModel, ShapesComeBack)
     ExpectSameMoves(true, {0, 1, 1.5f, 2}, 1e-3f);
 }
 
+// Both have a picture of one name.
+TEST_P(WrittenModel, KeepsToItsOwnPicturesBesideOtherModels)
+{
+    if (!GetParam().mostPictures)
+        return;
+    const auto save = [&](const std::string& name, const std::string& model) {
+        const std::string file = name + "." + GetParam().ending;
+        const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(file.c_str()).c_str(), nullptr);
+        scene.reset(new TSCENE3D(nullptr));
+        return Load(model) &&
+               scene->SaveA(folder.File(file).c_str(), &type->e3_type, &context, SAVE_ALL);
+    };
+    const auto getWidth = [&](const std::string& name) {
+        scene.reset(new TSCENE3D(nullptr));
+        return Load(folder.File(name + "." + GetParam().ending)) && GetContent().pictures == 1
+                   ? static_cast<TPicture*>(scene->pictures->At(0))->width
+                   : 0;
+    };
+    for (const int width : {16, 8}) {
+        const std::string from = std::to_string(width);
+        std::filesystem::create_directory(folder.File(from));
+        folder.Write(from + "/a.mtl", "newmtl a\nmap_Kd wood.png\n");
+        folder.Write(from + "/a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
+                                      "usemtl a\nf 1/1 2/1 3/1\n");
+        e3_PTR<TPicture>(new TPicture(width, 8, false))
+            ->SaveA(folder.File(from + "/wood.png").c_str(), &IID_FT_PNG, nullptr, -1);
+        ASSERT_TRUE(save("wide" + from, folder.File(from + "/a.obj")));
+    }
+    const auto countFiles = [&] {
+        const std::filesystem::directory_iterator files(folder.path);
+        return std::distance(begin(files), end(files));
+    };
+    const auto count = countFiles();
+    ASSERT_TRUE(save("wide16", folder.File("16/a.obj")));
+    ASSERT_TRUE(save("wide8", folder.File(std::string("wide8.") + GetParam().ending)));
+    EXPECT_EQ(countFiles(), count) << "they have their files already";
+    EXPECT_EQ(getWidth("wide16"), 16);
+    EXPECT_EQ(getWidth("wide8"), 8);
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
+// Its materials and pictures are found from both places.
+TEST_P(WrittenModel, KeepsItsPartsBesideItselfWhenALinkLeadsThere)
+{
+    const std::string name = std::string("model.") + GetParam().ending;
+    std::filesystem::create_directory(folder.File("real"));
+    folder.Write("real/" + name, "old");
+    std::filesystem::create_symlink("real/" + name, folder.File(name));
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    PassThroughFile();
+    EXPECT_EQ(GetContent().pictures, GetParam().mostPictures ? 1 : 0);
+    const std::filesystem::directory_iterator files(folder.path);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 2) << "the link and the folder";
+}
+
 // Nothing is left to convert, but the textures could still be written.
 TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFails)
 {

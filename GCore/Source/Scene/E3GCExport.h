@@ -139,7 +139,9 @@ struct e3_SAVE_PICTURES {
     int maxSize = 0;                       // 0: no limit
     const wchar_t* altExtension = nullptr; // in place of the format's own
 
-    // Where it is given, the written files wait here. Older ones stay until each is committed.
+    // Where it is given, the written files wait here, and one that was not complete has no path.
+    // They are all new: files that exist may belong to other models, and serve only a picture that
+    // they hold already.
     std::list<FileReplacement>* waiting = nullptr;
 };
 

@@ -1,5 +1,6 @@
 // Textures as files, for the modules whose formats refer to pictures: which pictures the materials
 // use, which file each of them gets, and the writing.
+#include "common/FileReplacement.h"
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -13,7 +14,6 @@
 #include "Images/E3GCPicture.h"
 #include "Scene/E3GCExport.h"
 #include "Scene/E3GCScene.h"
-#include "common/FileReplacement.h"
 
 #include <algorithm>
 #include <bit>
@@ -60,6 +60,40 @@ const CACHEDNAME* FindCachedName(const std::wstring& source)
         return nullptr;
     const auto place = g_pictures_cache->find(Lower(source));
     return place == g_pictures_cache->end() ? nullptr : &place->second;
+}
+
+std::vector<char> ReadAll(e3_STREAM& stream)
+{
+    std::vector<char> bytes(std::max(stream.GetSize(), 0));
+    stream.Seek(0, e3_SEEK_START);
+    bytes.resize(std::max(stream.Read(bytes.data(), int(bytes.size())), 0));
+    return bytes;
+}
+
+e3_PTR<e3_STREAM> OpenFile(const wchar_t* path)
+{
+    return e3_PTR<e3_STREAM>(
+        e3_STREAM::CreateW(nullptr, path, E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+}
+
+// Whether a file has these bytes; null: nobody knows them.
+bool Holds(const std::wstring& path, e3_STREAM* bytes)
+{
+    const e3_PTR<e3_STREAM> file = OpenFile(path.c_str());
+    return bytes && file && file->GetSize() == bytes->GetSize() &&
+           ReadAll(*file) == ReadAll(*bytes);
+}
+
+// The encoded bytes that a picture came from; null when they are no longer there. A JPEG picture
+// would lose with each encoding, so its file will do whatever has become of it.
+e3_PTR<e3_STREAM> OpenSource(const TPicture& picture)
+{
+    if (picture.source)
+        return e3Share(picture.source);
+    e3_PTR<e3_STREAM> file = OpenFile(picture.sourceName.GetBuffer());
+    const bool isIts =
+        file && (file->GetSize() == picture.sourceSize || picture.format == IID_FT_JPG);
+    return isIts ? std::move(file) : nullptr;
 }
 
 bool HasFormat(const e3_SAVE_PICTURES& request, const e3_GUID& format)
@@ -146,7 +180,7 @@ private:
     bool IsFree(const std::wstring& path, const TPicture* picture);
     void WriteAll();
     void Write(const e3_SAVED_PICTURE& record);
-    bool WriteTo(const wchar_t* path, const e3_SAVED_PICTURE& record);
+    e3_PTR<e3_STREAM> Encode(const e3_SAVED_PICTURE& record);
     const wchar_t* Keep(const std::wstring& text) { return request.arena->NewStrW(text.c_str()); }
 
     e3_SAVE_PICTURES& request;
@@ -261,13 +295,18 @@ void PICTURESAVER::NameNew(e3_SAVED_PICTURE& record, const TPicture* picture)
     }
     const bool needsNew =
         request.flags & SPF_NEWNAMEIFEXISTS && !(request.flags & SPF_KEEPEXISTING);
+    const bool comparesBytes = request.waiting && !(request.flags & SPF_KEEPEXISTING);
+    e3_PTR<e3_STREAM> bytes;
     for (int attempt = 0;; ++attempt, ++candidates) {
         std::wstring name = SourceCandidate(picture, record.format, attempt);
         if (name.empty())
             name = PatternCandidate(record.format);
         const std::wstring path = e3AbsoluteName(folder.c_str(), name.c_str());
         record.existed = e3IsFileExist(path.c_str());
-        if ((record.existed && needsNew) || !IsFree(path, picture))
+        if (record.existed && comparesBytes && !bytes)
+            bytes = Encode(record);
+        const bool isOthers = record.existed && comparesBytes && !Holds(path, bytes);
+        if ((record.existed && needsNew) || isOthers || !IsFree(path, picture))
             continue;
         ++candidates;
         if (g_pictures_cache && !source.empty())
@@ -322,7 +361,7 @@ std::wstring PICTURESAVER::PatternCandidate(const e3_GUID& format) const
 
 void PICTURESAVER::WriteAll()
 {
-    const bool keepsExisting = request.flags & SPF_KEEPEXISTING;
+    const bool keepsExisting = request.flags & SPF_KEEPEXISTING || request.waiting;
     if (request.flags & SPF_NAMESONLY)
         return;
     for (const e3_SAVED_PICTURE* record = first; record && !context->interruptFlags;
@@ -335,17 +374,27 @@ void PICTURESAVER::WriteAll()
 void PICTURESAVER::Write(const e3_SAVED_PICTURE& record)
 {
     context->SetStatusText(0, L"Saving: %s", record.path.wide);
+    const e3_PTR<e3_STREAM> bytes = Encode(record);
+    const wchar_t* const source = bytes ? bytes->_GetFileName() : nullptr;
+    if (source && !wcscmp(source, record.path.wide))
+        return; // it is there
+    const auto writeTo = [&](const std::wstring& path) {
+        const e3_PTR<E3_FILESTREAM> file(
+            new E3_FILESTREAM(path.c_str(), E3_STREAM_FILE | E3_STREAM_WRITE | E3_STREAM_REPLACE));
+        return bytes && !file->GetStatus() &&
+               bytes->CopyTo(file.get(), 0, -1) == bytes->GetSize() && file->Commit();
+    };
     if (!request.waiting) {
-        WriteTo(record.path.wide, record);
-        return;
+        writeTo(record.path.wide);
+    } else if (static_cast<TPicture*>(record.picture)->header) {
+        FileReplacement& file = request.waiting->emplace_back(e3Narrow(record.path.wide));
+        if (!writeTo(e3Wide(file.GetPath().c_str())))
+            file.GiveUp();
     }
-    const FileReplacement& file = request.waiting->emplace_back(e3Narrow(record.path.wide));
-    if (!WriteTo(e3Wide(file.GetPath().c_str()).c_str(), record))
-        request.waiting->pop_back();
 }
 
-// The encoded bytes that the picture came from are better than the picture encoded again.
-bool PICTURESAVER::WriteTo(const wchar_t* path, const e3_SAVED_PICTURE& record)
+// The file of a picture. The encoded bytes that it came from are better than those of an encoder.
+e3_PTR<e3_STREAM> PICTURESAVER::Encode(const e3_SAVED_PICTURE& record)
 {
     auto* const picture = static_cast<TPicture*>(record.picture);
     const auto fit = [this](int size) {
@@ -354,21 +403,18 @@ bool PICTURESAVER::WriteTo(const wchar_t* path, const e3_SAVED_PICTURE& record)
         return request.maxSize > 0 ? std::min(size, request.maxSize) : size;
     };
     const int width = fit(picture->width), height = fit(picture->height);
-    if (width != picture->width || height != picture->height) {
-        const e3_PTR<TPicture> resized(picture->Rescale(width, height, 1, nullptr));
-        return resized && resized->SaveW(path, &record.format, context, request.quality);
-    }
-    if (picture->source && record.format == picture->format) {
-        const e3_PTR<E3_FILESTREAM> file(
-            new E3_FILESTREAM(path, E3_STREAM_FILE | E3_STREAM_WRITE | E3_STREAM_REPLACE));
-        if (!file->GetStatus() &&
-            picture->source->CopyTo(file.get(), 0, -1) == picture->source->GetSize() &&
-            file->Commit())
-            return true;
-    }
-    const bool isJpeg = record.format == IID_FT_JPG && picture->format == IID_FT_JPG;
-    return (isJpeg && e3CopyFile(picture->sourceName.GetBuffer(), path)) ||
-           picture->SaveW(path, &record.format, context, request.quality);
+    const bool isResized = width != picture->width || height != picture->height;
+    if (!isResized && record.format == picture->format)
+        if (e3_PTR<e3_STREAM> source = OpenSource(*picture))
+            return source;
+    const e3_PTR<TPicture> resized(isResized ? picture->Rescale(width, height, 1, nullptr)
+                                             : nullptr);
+    TPicture* const shown = isResized ? resized.get() : picture;
+    const e3_PTR<e3_STREAM> made(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+    const bool isMade = shown && made &&
+                        shown->SaveEx(made, &record.format, context, request.quality) &&
+                        !made->GetStatus();
+    return isMade ? made : nullptr;
 }
 
 // --- What modules read

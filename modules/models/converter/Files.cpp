@@ -24,9 +24,11 @@ fs::path FindIgnoringCase(const fs::path& folder, const fs::path& name)
     return {};
 }
 
-// Empty when there is no such file.
+// Empty when there is no such file, or no folder.
 fs::path Follow(fs::path folder, const fs::path& way)
 {
+    if (folder.empty())
+        return {};
     std::error_code ignored;
     for (const fs::path& part : way) {
         const fs::path written = folder / part; // an absolute way begins anew
@@ -76,6 +78,10 @@ ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::stri
     : model(std::move(model)), bytes(bytes), folder(std::move(folder))
 {
     GiveTime(bytes.size());
+    std::error_code ignored;
+    const fs::path file = fs::path(this->folder) / this->model;
+    if (!this->folder.empty() && fs::is_symlink(file, ignored))
+        linkedFolder = fs::weakly_canonical(file, ignored).parent_path();
 }
 
 bool ModelFiles::Exists(const char* name) const { return model == name || !Find(name).empty(); }
@@ -107,8 +113,9 @@ std::string ModelFiles::Find(std::string name) const
     // The model may come from another machine, so the end of the way is tried as well.
     size_t start = 0;
     do {
-        if (const fs::path found = Follow(folder, name.substr(start)); !found.empty())
-            return found;
+        for (const std::string& place : {folder, linkedFolder})
+            if (const fs::path found = Follow(place, name.substr(start)); !found.empty())
+                return found;
         start = name.find('/', start) + 1;
     } while (start);
     const std::string decoded = Decode(name);

@@ -31,5 +31,6 @@ private:
     std::string model;
     std::span<const char> bytes;
     std::string folder;
+    std::string linkedFolder; // when the model is a link, that of the file
     Assimp::DefaultIOSystem disk;
 };
