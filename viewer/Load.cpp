@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -199,33 +200,40 @@ bool HasHiddenParts()
     return false;
 }
 
-// Chosen parts have another colour, which isn't theirs.
+// Chosen parts have another colour, which isn't theirs. Scripts that hear of the picture may remove
+// them meanwhile.
 class Unselected
 {
 public:
     explicit Unselected(V4CRuntimeInstance* instance) : instance(instance)
     {
-        for (long i = instance->GetNumNodes(); i-- > 0;) {
-            void* const node = instance->GetNthNode(i);
+        ForEachNode([&](void* node) {
             int isSelected = 0;
             instance->GetNodeParam(node, V4E_NODE_SELECTED, &isSelected);
             if (isSelected)
-                nodes.push_back(node);
-        }
+                nodes.insert(node);
+        });
         Select(0);
     }
     Unselected(const Unselected&) = delete;
     ~Unselected() { Select(1); }
 
 private:
+    template<class Visit> void ForEachNode(Visit visit)
+    {
+        for (long i = instance->GetNumNodes(); i-- > 0;)
+            visit(instance->GetNthNode(i));
+    }
     void Select(int on)
     {
-        for (void* node : nodes)
-            instance->SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
+        ForEachNode([&](void* node) {
+            if (nodes.contains(node))
+                instance->SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
+        });
     }
 
     V4CRuntimeInstance* const instance;
-    std::vector<void*> nodes;
+    std::unordered_set<void*> nodes;
 };
 
 } // namespace
