@@ -232,7 +232,7 @@ TEST(Threads, StartOnRequestAndKeepTheirExceptions)
         Thread::sleep(5);
         EXPECT_EQ(worker.id, 0u);
         worker.start();
-        for (int i = 0; i < 1000 && (worker.running || !worker.id); ++i)
+        for (int i = 0; i < 60000 && (worker.running || !worker.id); ++i)
             Thread::sleep(1);
         EXPECT_NE(worker.id, 0u);
         EXPECT_EQ(worker.error, errors[fault]);

@@ -1,5 +1,6 @@
 #include "Animation/E3GCKFtm.h"
 #include "Animation/E3GCSkin.h"
+#include "Effort.h"
 #include "MakeMesh.h"
 #include "ModelFixture.h"
 #include "TempFolder.h"
@@ -556,10 +557,9 @@ TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
         };
         const double start = getUsed();
         PassThroughFile();
-        return getUsed() - start;
+        return getUsed() - start + 0.01; // less can't be measured
     };
-    const double few = getSeconds(2500);
-    EXPECT_LT(getSeconds(10000), 9 * few + 0.1);
+    EXPECT_TRUE(GrowsLessThan(9, getSeconds, 2500, 10000));
 }
 
 // The way of the second shape goes partly against that of the first.

@@ -1,4 +1,5 @@
 // What hosts read and change of a tree of nodes.
+#include "Effort.h"
 #include "GCore.h"
 #include "MakeMesh.h"
 #include "Rendering/V4CTransientGraphics.h"
@@ -108,21 +109,26 @@ TEST_F(Nodes, AreFoundByTheNamesThatTheyHaveNow)
     EXPECT_EQ(find("a"), nullptr);
 }
 
-// Each step of a walk over 30000 children takes no longer than the one before.
+// Each step of a walk over many children takes no longer than the one before.
 TEST_F(Nodes, AreVisitedAndSelectedQuicklyWhenThereAreMany)
 {
-    constexpr int MANY = 30000;
-    for (int i = 0; i < MANY; ++i)
-        Add(last);
-    const std::clock_t start = std::clock();
-    int on = 1;
-    for (int i = 0; i < view.GetNumChildren(last); ++i) {
-        void* const node = view.GetNthChild(last, i);
-        EXPECT_EQ(view.GetNthChildFiltered(last, i, V4E_FILTER_ANY), node);
-        view.SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
-    }
-    EXPECT_EQ(scene->selection->count, MANY);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    const auto measure = [&](int count) {
+        e3_NODE* const parent = Add(last);
+        for (int i = 0; i < count; ++i)
+            Add(parent);
+        const std::clock_t start = std::clock();
+        int on = 1;
+        for (int i = 0; i < view.GetNumChildren(parent); ++i) {
+            void* const node = view.GetNthChild(parent, i);
+            EXPECT_EQ(view.GetNthChildFiltered(parent, i, V4E_FILTER_ANY), node);
+            view.SetNodeParam(node, V4E_NODE_SELECTED, &on, false);
+        }
+        const std::clock_t taken = std::clock() - start;
+        EXPECT_EQ(scene->selection->count, count);
+        parent->SetParent(nullptr);
+        return taken;
+    };
+    EXPECT_TRUE(GrowsLessThan(40, measure, 3000, 30000));
 }
 
 TEST_F(Nodes, AreChangedWithAllBelowThemButNotWhatToolsDraw)

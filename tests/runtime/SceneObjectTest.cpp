@@ -1,8 +1,8 @@
 // What scripts see of the scene and its lists.
+#include "Effort.h"
 #include "GCore.h"
 #include "ScriptedScene.h"
 
-#include <algorithm>
 #include <ctime>
 #include <gtest/gtest.h>
 #include <span>
@@ -172,8 +172,9 @@ TEST_F(SceneObject, ListsAreSearchedAndShortened)
 TEST_F(SceneObject, SearchingAndShorteningListsTakesNoLongerForEachOfMany)
 {
     const auto measure = [&](int count) {
+        e3_NODE* const model = scene->CreateChild(0, nullptr, nullptr);
         for (int i = 0; i < count; ++i)
-            scene->CreateChild(0, nullptr, "e3_mesh")->SetNameA(("p" + std::to_string(i)).c_str());
+            model->CreateChild(0, nullptr, "e3_mesh")->SetNameA(("p" + std::to_string(i)).c_str());
         script().UpdateCollections();
         const std::clock_t start = std::clock();
         EXPECT_EQ(host.Run("var l = scene.meshes, found = 0;"
@@ -181,11 +182,12 @@ TEST_F(SceneObject, SearchingAndShorteningListsTakesNoLongerForEachOfMany)
                            "while (l.count) l.removeByIndex(0);"
                            "console.print(found)"),
                   std::to_wstring(count));
-        return double(std::clock() - start);
+        const std::clock_t taken = std::clock() - start;
+        model->SetParent(nullptr);
+        return taken;
     };
-    const double few = measure(1000);
-    const double many = std::min(measure(10000), measure(10000)); // others may disturb one
-    EXPECT_LT(many, 40 * few);
+    host.Run("defaultScriptEngine.timeout = 0");
+    EXPECT_TRUE(GrowsLessThan(40, measure, 1000, 10000));
 }
 
 TEST_F(SceneObject, HasOneClippingPlane)

@@ -1,8 +1,8 @@
 // What scripts do with long texts, arrays and objects of many members costs as many times more as
 // these are longer.
+#include "Effort.h"
 #include "Scripts.h"
 
-#include <algorithm>
 #include <ctime>
 #include <gtest/gtest.h>
 
@@ -11,19 +11,6 @@ namespace
 
 class Growth : public Scripts
 {
-protected:
-    // The processor's time for a loop of so many rounds, the least of several.
-    std::clock_t timeOf(const std::string& program, int rounds)
-    {
-        std::clock_t least = 0;
-        for (int i = 0; i < 3; ++i) {
-            const std::clock_t start = std::clock();
-            run("n = " + std::to_string(rounds) + "; " + program);
-            const std::clock_t taken = std::clock() - start;
-            least = i ? std::min(least, taken) : taken;
-        }
-        return least;
-    }
 };
 
 } // namespace
@@ -48,8 +35,12 @@ TEST_F(Growth, IsInStep)
     };
     constexpr int ROUNDS = 20000, TIMES = 8;
     for (const std::string& program : programs) {
-        const std::clock_t few = timeOf(program, ROUNDS), many = timeOf(program, TIMES * ROUNDS);
+        const auto measure = [&](int rounds) {
+            const std::clock_t start = std::clock();
+            run("n = " + std::to_string(rounds) + "; " + program);
+            return std::clock() - start;
+        };
         // With the square it is more than TIMES * TIMES; a long text also leaves the cache.
-        EXPECT_LT(many, 5 * TIMES * few) << program;
+        EXPECT_TRUE(GrowsLessThan(5 * TIMES, measure, ROUNDS, TIMES * ROUNDS)) << program;
     }
 }

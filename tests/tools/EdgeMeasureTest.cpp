@@ -1,9 +1,9 @@
 // What two or three picks on edges measure.
 #include "MakeMesh.h"
 #include "PickingView.h"
+#include "Tools/V4CRadialMarkup.h"
 
 #include <cmath>
-#include <ctime>
 #include <gtest/gtest.h>
 
 namespace
@@ -196,10 +196,9 @@ TEST_F(EdgeMeasure, MeasuresRadiiByAnEdgeOrByThreePoints)
     EXPECT_NEAR(reports[0].value, std::sqrt(0.5), 1e-5);
     EXPECT_FALSE(reports[0].completed);
 
-    const std::clock_t start = std::clock();
     const SNAP almostStraight = Point({2, 1e-6f, 0}); // a circle larger than the world
     state.process_circular_mode(almostStraight.get(), true);
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 20); // of the processor, not of the wall
+    EXPECT_LT(DivideCircle(state, {}, {0, 0, 1}, {1e6f, 0, 0}).size(), 5000u);
     Pick(Point({3, 0, 0}));
     Pick(Point({4, 0, 0}));
     state.process_circular_mode(nullptr, false); // nothing goes through four points

@@ -150,12 +150,17 @@ protected:
 
     static ::Display* Display() { return GDK_DISPLAY_XDISPLAY(gdk_display_get_default()); }
 
-    // Time for events, and for a frame.
+    // Some frames, however long they take, with all that the display has to say in between.
     static void Settle()
     {
-        const gint64 end = g_get_monotonic_time() + 80000;
-        while (g_get_monotonic_time() < end || gtk_events_pending())
-            gtk_main_iteration_do(FALSE);
+        int left = 5;
+        const auto count = [](void* left) -> gboolean {
+            XSync(Display(), False);
+            return --*static_cast<int*>(left) > 0;
+        };
+        g_timeout_add_full(GDK_PRIORITY_REDRAW + 10, 16, count, &left, nullptr); // as frames come
+        while (left > 0)
+            gtk_main_iteration();
     }
 
     // What has been sent to the window, without waiting for a frame.
