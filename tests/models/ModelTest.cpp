@@ -513,6 +513,23 @@ TEST_F(ModelTest, TrianglesMeetWhereZerosDifferInSign)
     }
 }
 
+// The engine's faces have at most 16,383 corners.
+TEST_F(ModelTest, OnlyFacesOfVeryManyCornersAreCut)
+{
+    constexpr int MANY = 20'000;
+    std::string obj, large = "f";
+    for (int i = 0; i < MANY; ++i) {
+        const double angle = 2 * M_PI * i / MANY;
+        obj += "v " + std::to_string(cos(angle)) + " " + std::to_string(sin(angle)) + " 0\n";
+        large += " " + std::to_string(i + 1);
+    }
+    TempFolder folder;
+    folder.Write("a.obj", obj + large + "\nf 1 5000 10000 15000\n");
+    ASSERT_TRUE(Load(folder.File("a.obj")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    EXPECT_EQ(GetMeshes()[0]->facecount, uint32_t(MANY - 2 + 1));
+}
+
 // Common files and rare ones are read by different readers.
 TEST_F(ModelTest, ObjKeepsGroupsSmoothingAndAllWaysToCountPoints)
 {

@@ -9,6 +9,9 @@
 
 class ModelFiles;
 
+// Into triangles: those with more corners than a face of the engine has.
+void CutLargeFaces(const aiScene& scene);
+
 struct IMPORTER {
     const aiScene& scene;
     const ModelFiles& files;

@@ -36,8 +36,6 @@
 namespace
 {
 
-constexpr unsigned MOSTCORNERS = 16383; // of a face in the engine
-
 class Progress final : public Assimp::ProgressHandler
 {
 public:
@@ -99,15 +97,6 @@ std::span<const char> MapText()
     return Keep(std::move(text));
 }
 
-bool HasLargeFaces(const aiScene& scene)
-{
-    for (const aiMesh* const mesh : std::span(scene.mMeshes, scene.mNumMeshes))
-        for (const aiFace& face : std::span(mesh->mFaces, mesh->mNumFaces))
-            if (face.mNumIndices > MOSTCORNERS)
-                return true;
-    return false;
-}
-
 // Pictures lie by the first texture coordinates, so those that the material asks for become them.
 void PutUsedCoordinatesFirst(const aiScene& scene)
 {
@@ -139,7 +128,8 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     if (TypeOf(name) == "blend") // which shows colours of corners only on demand
         for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
-    return HasLargeFaces(*scene) ? importer.ApplyPostProcessing(aiProcess_Triangulate) : scene;
+    CutLargeFaces(*scene);
+    return scene;
 }
 
 std::optional<MODEL> ReadFastObj(std::span<const char> file, const std::string& name,
