@@ -466,13 +466,13 @@ std::vector<int> e3_PARTLIST::FindNear(const e3_HITTEST& pick) const
     const float rounding = ROUNDING * (reach + origin.Length());
     const float tolerance = pick.flags & e3_HIT_TOLERANCE ? pick.tolerance : 0;
     const e3_PICKCONE cone(pick);
+    const auto start = float(cone.RadiusAt(0)), growth = float(cone.RadiusAt(1)) - start;
     std::vector<int> found = apart;
     for (int i = 0; i < Count(); ++i) {
         float distance = 0; // at least that of the farthest corner
         for (int axis = 0; axis < 3; ++axis)
             distance += std::max(origin[axis] - boxes[axis][i], boxes[3 + axis][i] - origin[axis]);
-        const float margin =
-            rounding + std::max(tolerance * margins[i], float(cone.RadiusAt(distance)));
+        const float margin = rounding + std::max(tolerance * margins[i], start + growth * distance);
         float begin = -FAR, end = FAR; // of the line's part in the box
         for (int axis = 0; axis < 3; ++axis) {
             const float a = (boxes[axis][i] - margin - origin[axis]) * inverse[axis];
