@@ -262,23 +262,26 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     return Loading::Failed;
 }
 
-void OpenFile(const std::string& path, bool add)
+static Loading OpenOne(const std::string& path, bool add, std::string& error)
 {
     if (IsBusy() || IsClosing())
-        return;
+        return Loading::Stopped;
     add = add && model;
     V4CRuntimeInstance* const instance = add ? model : NewInstance();
-    if (!instance)
-        return Complain("There is no memory for another model.");
+    if (!instance) {
+        error = "There is no memory for another model.";
+        return Loading::Failed;
+    }
     BeginWork(add ? WORK::SHOWNMODEL : WORK::NEWMODEL, "Opening " + NameOf(path) + ".");
-    std::string error;
     const Loading result = Load(instance, path, add, error);
     EndWork();
     TellTool();
     if (result != Loading::Done) {
         if (!add) // the old model is still there
             V4CRetireInstanceRT(instance);
-        return result == Loading::Stopped ? Tell("Stopped. Nothing has changed.") : Complain(error);
+        if (result == Loading::Stopped)
+            Tell("Stopped. Nothing has changed.");
+        return result;
     }
     if (!add) {
         SetTitle(NameOf(path));
@@ -295,6 +298,31 @@ void OpenFile(const std::string& path, bool add)
     else
         Choose("turn"); // a new instance has no tool yet
     FocusView();
+    return result;
+}
+
+void OpenFile(const std::string& path, bool add)
+{
+    std::string error;
+    if (OpenOne(path, add, error) == Loading::Failed)
+        Complain(error);
+}
+
+void OpenFiles(const std::vector<std::string>& paths)
+{
+    std::string errors;
+    bool hasModel = false;
+    for (const std::string& path : paths) {
+        std::string error;
+        const Loading result = OpenOne(path, hasModel, error);
+        if (result == Loading::Stopped)
+            break;
+        hasModel = hasModel || result == Loading::Done;
+        if (result == Loading::Failed)
+            errors += (errors.empty() ? "" : "\n") + error;
+    }
+    if (!errors.empty())
+        Complain(errors);
 }
 
 V4CRuntimeStream* OpenResource(const wchar_t* name, void*)

@@ -135,8 +135,10 @@ int main(int count, char** arguments)
     if (options.output)
         return Paint(options);
     MakeWindow();
-    for (char** path = options.models; path && *path && !IsClosing(); ++path)
-        OpenFile(*path, path != options.models);
+    std::vector<std::string> paths;
+    for (char** path = options.models; path && *path; ++path)
+        paths.push_back(*path);
+    OpenFiles(paths);
     std::string error;
     if (model && !Apply(options, model, error))
         Complain(error);

@@ -6,6 +6,7 @@
 #include <functional>
 #include <gtk/gtk.h>
 #include <string>
+#include <vector>
 
 // --- Window: menus, bars and panes
 
@@ -51,9 +52,10 @@ bool ViewKey(const GdkEventKey* event, bool down); // true: it moved the camera
 enum class Loading { Done, Stopped, Failed };
 // Reads a file into the instance; what went wrong is said in words.
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error);
-void OpenFile(const std::string& path, bool add); // in the window, with progress and Stop
-bool IsBusy();                                    // with a file: all but Stop has to wait
-bool IsModelBusy();                               // the file's work is on the shown model
+void OpenFile(const std::string& path, bool add);      // in the window, with progress and Stop
+void OpenFiles(const std::vector<std::string>& paths); // the first model, and the others beside it
+bool IsBusy();                                         // with a file: all but Stop has to wait
+bool IsModelBusy();                                    // the file's work is on the shown model
 void StopWork();
 GtkWidget* MakeProgress();
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,

@@ -228,11 +228,13 @@ gboolean Close(GtkWidget*, GdkEvent*, void*)
 void Dropped(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint, void*)
 {
     const auto open = [](void* uris) -> gboolean {
+        std::vector<std::string> paths;
         for (char** uri = static_cast<char**>(uris); *uri; ++uri)
             if (char* const path = g_filename_from_uri(*uri, nullptr, nullptr)) {
-                OpenFile(path, uri != uris);
+                paths.push_back(path);
                 g_free(path);
             }
+        OpenFiles(paths);
         g_strfreev(static_cast<char**>(uris));
         return FALSE;
     };

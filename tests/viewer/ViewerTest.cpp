@@ -847,6 +847,11 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     EXPECT_NE(Notice(), "");
     EXPECT_EQ(model, shown);
     EXPECT_GT(CountShown(), 10000u);
+
+    const long count = model->GetNumNodes();
+    OpenFiles({folder.File("text.xyz"), folder.File("boxes.obj"), folder.File("missing.obj")});
+    EXPECT_EQ(Notice(), files[1].second + std::string("\n") + files[0].second);
+    EXPECT_EQ(model->GetNumNodes(), count); // the boxes aren't added to the older model
 }
 
 TEST_F(Viewer, StopsALoadAndKeepsTheModel)
