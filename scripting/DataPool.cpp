@@ -357,6 +357,17 @@ bool DataPool::isNumber(int id) const
     return !(id & SYMBOL_KINDMASK) && !Variant(getSymbol(id)).doIsNaN();
 }
 
+bool DataPool::isName(const String& text)
+{
+    if (text.isEmpty() || !UnicodeUtils::isSymbolStart(text[0]))
+        return false;
+    for (int i = 1; i < text.length(); ++i) {
+        if (!UnicodeUtils::isSymbolChar(text[i]))
+            return false;
+    }
+    return true;
+}
+
 bool DataPool::isWholeText(int id, unsigned largest) const
 {
     if (id & SYMBOL_KINDMASK)

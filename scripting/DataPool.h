@@ -75,6 +75,9 @@ public:
     int getInteger(int id) const;
     unsigned getUInteger(int id) const { return static_cast<unsigned>(getInteger(id)); }
 
+    // Whether a script may write the text without quotes, as in "object.name".
+    static bool isName(const QxCore::String& text);
+
 private:
     int add(const unsigned short* text, int length);
     bool isWhole(int id, unsigned largest) const

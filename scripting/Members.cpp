@@ -298,22 +298,11 @@ protected:
     const MemberSite member;
 };
 
-bool isName(const String& text)
-{
-    if (text.isEmpty() || !UnicodeUtils::isSymbolStart(text[0]))
-        return false;
-    for (int i = 1; i < text.length(); ++i) {
-        if (!UnicodeUtils::isSymbolChar(text[i]))
-            return false;
-    }
-    return true;
-}
-
 template<class Target> void jsOpProperty<Target>::genName(String& text) const
 {
     target.source->genName(text);
     const String name = DataPool::get().getSymbol(member.id);
-    if (isName(name)) {
+    if (DataPool::isName(name)) {
         text += '.';
         text += name;
         return;

@@ -124,17 +124,6 @@ void valueOf(Arguments& a)
         *a.result = *a.self;
 }
 
-bool isName(const String& text)
-{
-    if (text.isEmpty() || !UnicodeUtils::isSymbolStart(text[0]))
-        return false;
-    for (int i = 1; i < text.length(); ++i) {
-        if (!UnicodeUtils::isSymbolChar(text[i]))
-            return false;
-    }
-    return true;
-}
-
 void objectToSource(RealEngine& engine, Object& object, String& out, int depth);
 
 String sourceOf(RealEngine& engine, Object& owner, Value value, int depth)
@@ -182,7 +171,8 @@ void objectToSource(RealEngine& engine, Object& object, String& out, int depth)
         if (i)
             out += ", ";
         const String name = DataPool::get().getSymbol(id);
-        const bool isPlain = !name.isEmpty() && (DataPool::get().isNumber(id) || isName(name));
+        const bool isPlain =
+            !name.isEmpty() && (DataPool::get().isNumber(id) || DataPool::isName(name));
         out += isPlain ? name : name.escape(true);
         out += ':';
         out += sourceOf(engine, object, value, depth);
