@@ -180,9 +180,9 @@ ObjectRef RealEngine::resolveObject(const Variant& value, bool isNeeded)
     return ObjectRef(copy.getObject());
 }
 
-bool RealEngine::get(const Variant& object, const Variant& name, Variant& result, int runFlags)
+template<typename Use>
+bool RealEngine::useMember(const Variant& object, const Variant& name, Use use)
 {
-    result.doErase();
     bool isObject = false;
     return guarded([&] {
                if (!global)
@@ -193,28 +193,26 @@ bool RealEngine::get(const Variant& object, const Variant& name, Variant& result
                    return;
                Array args;
                args[0] = name;
-               exec(CODE_GET, *target, *target, args, asScript(result), runFlags, 0);
+               use(*target, args);
            }) &&
            isObject;
 }
 
+bool RealEngine::get(const Variant& object, const Variant& name, Variant& result, int runFlags)
+{
+    result.doErase();
+    return useMember(object, name, [&](Object& target, const Array& args) {
+        exec(CODE_GET, target, target, args, asScript(result), runFlags, 0);
+    });
+}
+
 bool RealEngine::put(const Variant& object, const Variant& name, const Variant& value, int runFlags)
 {
-    bool isObject = false;
-    return guarded([&] {
-               if (!global)
-                   reset();
-               const ObjectRef target = resolveObject(object, false);
-               isObject = target.get();
-               if (!isObject)
-                   return;
-               Array args;
-               args[0] = name;
-               WQVariant stored(value);
-               deRefObject(stored, true);
-               exec(CODE_PUT, *target, *target, args, stored, runFlags & RUN_STOPPED, 0);
-           }) &&
-           isObject;
+    return useMember(object, name, [&](Object& target, const Array& args) {
+        WQVariant stored(value);
+        deRefObject(stored, true);
+        exec(CODE_PUT, target, target, args, stored, runFlags & RUN_STOPPED, 0);
+    });
 }
 
 bool RealEngine::call(const Variant& object, const String& method, const Array& args,

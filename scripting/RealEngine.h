@@ -285,6 +285,9 @@ private:
     API* makeAPI(int id);
     // The object that a host names; null, and perhaps an error, when it is none.
     ObjectRef resolveObject(const QxCore::Variant& value, bool isNeeded);
+    // Hands use the object and the name as an argument; false when it is no object, or use fails.
+    template<typename Use>
+    bool useMember(const QxCore::Variant& object, const QxCore::Variant& name, Use use);
     void perform(int operation, Object& target, Object& self, const QxCore::Array& args,
                  WQVariant& result, int flags);
     void resolve(const QxCore::Array& args);         // makes script objects of its elements
