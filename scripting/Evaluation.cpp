@@ -109,6 +109,12 @@ Object* jsHelpGetAsObject(jsRunner& runner, Value value)
     return nullptr;
 }
 
+ObjectRef jsHelpGetAsObject(jsRunner& runner, const jsOpcode& operation)
+{
+    const Owned value(operation.value(runner));
+    return ObjectRef::own(runner.status ? nullptr : jsHelpGetAsObject(runner, value));
+}
+
 void settle(Object& object, int id)
 {
     object.setAutostore(object, nullptr);

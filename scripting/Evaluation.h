@@ -1,7 +1,7 @@
 // What several operations do alike: comparing, naming types, taking values as objects, storing.
 #pragma once
 
-#include "scripting/Runner.h"
+#include "scripting/Opcode.h"
 
 namespace QxScript
 {
@@ -14,6 +14,7 @@ Value jsHelpTypeof(Value value);
 // Primitives are wrapped in a new object of their class. The caller owns the answer; null after an
 // error.
 Object* jsHelpGetAsObject(jsRunner& runner, Value value);
+ObjectRef jsHelpGetAsObject(jsRunner& runner, const jsOpcode& operation); // its value
 
 // A read-only property is left alone. Takes over value.
 void jsHelpStore(jsRunner& runner, const PropRef& ref, Value value);

@@ -176,10 +176,7 @@ public:
     {
         if (!enter(runner))
             return FAILED;
-        const Owned value(object->value(runner));
-        if (runner.status)
-            return FAILED;
-        const ObjectRef scope = ObjectRef::own(jsHelpGetAsObject(runner, value));
+        const ObjectRef scope = jsHelpGetAsObject(runner, *object);
         if (!scope)
             return FAILED;
         const PushedScope pushed(runner, *scope);

@@ -283,10 +283,7 @@ public:
     {
         if (!enter(runner))
             return FAILED;
-        const Owned value(object->value(runner));
-        if (runner.status)
-            return FAILED;
-        const ObjectRef held = ObjectRef::own(jsHelpGetAsObject(runner, value));
+        const ObjectRef held = jsHelpGetAsObject(runner, *object);
         if (!held)
             return FAILED;
         SimpleArray names; // as they are now
