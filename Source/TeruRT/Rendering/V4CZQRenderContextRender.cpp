@@ -5,6 +5,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Images/E3GCPicture.h"
 #include "Rendering/V4CPainting.h"
+#include "Rendering/V4CRenderers.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScene.h"
@@ -21,25 +22,10 @@
 namespace
 {
 
-struct RENDERER {
-    const char* id;
-    const char* name;
-    bool transforms2D;
-};
-
-constexpr RENDERER RENDERERS[] = {
-    {V4CZQRenderContext::DEFAULTDRIVER, "Software", false},
-    {"viewport_DX9", "DirectX 9", true},
-    {"viewport_DX8", "DirectX 8", true},
-    {"viewport_OPENGL", "OpenGL", false},
-    {"viewport_NVIDIAOPENGL", "NVIDIA OpenGL", false},
-    {"viewport_OPENGL14", "OpenGL 1.4", true},
-};
-
 const RENDERER* FindKnown(const char* id)
 {
     for (const RENDERER& renderer : RENDERERS)
-        if (!strcmp(renderer.id, id))
+        if (!strcmp(renderer.driver, id))
             return &renderer;
     return nullptr;
 }

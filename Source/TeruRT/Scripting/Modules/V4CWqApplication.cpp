@@ -1,5 +1,6 @@
 #include "Scripting/Modules/V4CWqApplication.h"
 
+#include "Rendering/V4CRenderers.h"
 #include "Scripting/Modules/V4CWqEventHandlers.h"
 #include "Scripting/Modules/V4CWqEvents.h"
 #include "Scripting/Modules/V4CWqNode3.h"
@@ -24,19 +25,6 @@ constexpr char TOOLPAN[] = "Pan";
 constexpr char TOOLROTATE[] = "Rotate";
 constexpr char TOOLWALK[] = "Walk";
 constexpr char TOOLZOOM[] = "Zoom";
-
-// The scripts' names of renderers, and the drivers'.
-constexpr struct {
-    const char* name;
-    const char* driver;
-} RENDERERS[] = {
-    {"Software", "Orvane (Z Buffer)"},
-    {"DirectX 9", "viewport_DX9"},
-    {"DirectX 8", "viewport_DX8"},
-    {"OpenGL", "viewport_OPENGL"},
-    {"NVIDIA OpenGL", "viewport_NVIDIAOPENGL"},
-    {"OpenGL 1.4", "viewport_OPENGL14"},
-};
 
 V4CString GetDriverName(V4CTeruInstance& instance)
 {
@@ -172,7 +160,7 @@ float V4CWqApplication::FramesPerSecond() const
 String V4CWqApplication::RendererName() const
 {
     const String driver = GetDriverName(*GetInstance());
-    for (const auto& renderer : RENDERERS) {
+    for (const RENDERER& renderer : RENDERERS) {
         if (!driver.cmp(renderer.driver))
             return renderer.name;
     }
@@ -183,7 +171,7 @@ void V4CWqApplication::SetRendererByName(String name)
 {
     if (name == GetDriverName(*GetInstance()))
         return;
-    for (const auto& renderer : RENDERERS) {
+    for (const RENDERER& renderer : RENDERERS) {
         if (!name.cmp(renderer.name)) {
             GetInstance()->SetDriver(renderer.driver);
             return;
