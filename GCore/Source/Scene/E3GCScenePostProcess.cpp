@@ -1,5 +1,7 @@
 // What a scene does after somebody has added nodes, objects or materials: it adopts and finishes
 // them, mends the tree, and the first time makes itself ready to be seen.
+#include "Scene/E3GCScenePostProcess.h"
+
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3CContext.h"
 #include "Foundation/E3GCCollection.h"
@@ -16,6 +18,17 @@
 #include <unordered_set>
 #include <vector>
 
+void e3PostProcess(e3_NODE* node, e3_CONTEXT* context)
+{
+    const e3_PTR<e3_OBJECT> object = e3Share<e3_OBJECT>(node->object);
+    if (object && !object->postProcessed) {
+        object->scene = node->scene;
+        object->PostProcess(node, context);
+        object->postProcessed = 1;
+    }
+    node->postProcessed = 1;
+}
+
 namespace
 {
 
@@ -30,13 +43,7 @@ constexpr std::pair<DEFECT, int> DEFECTTEXTS[] = {
 
 int __PostProcessProc(e3_NODE* node, e3_WORD context)
 {
-    const e3_PTR<e3_OBJECT> object = e3Share<e3_OBJECT>(node->object);
-    if (object && !object->postProcessed) {
-        object->scene = node->scene;
-        object->PostProcess(node, reinterpret_cast<e3_CONTEXT*>(context));
-        object->postProcessed = 1;
-    }
-    node->postProcessed = 1;
+    e3PostProcess(node, reinterpret_cast<e3_CONTEXT*>(context));
     return 1;
 }
 

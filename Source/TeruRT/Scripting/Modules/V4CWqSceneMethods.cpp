@@ -6,6 +6,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCPalette.h"
 #include "Mesh/E3GCMesh.h"
+#include "Scene/E3GCScenePostProcess.h"
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "Scripting/Modules/V4CWqBoundingBox.h"
 #include "Scripting/Modules/V4CWqCollection.h"
@@ -69,12 +70,10 @@ void V4CWqScene::ResetAnimation(Rest)
 // Scripts make nodes by the thousand, so a scene that is ready isn't gone through for each.
 static void PostProcess(TSCENE3D& scene, e3_NODE& node)
 {
-    if (!(scene.sceneFlags & SCENE_FLAG_POSTPROCESSED)) {
+    if (scene.sceneFlags & SCENE_FLAG_POSTPROCESSED)
+        e3PostProcess(&node, nullptr);
+    else
         scene.PostProcess(nullptr);
-        return;
-    }
-    node.object->PostProcess(&node, nullptr);
-    node.object->postProcessed = node.postProcessed = 1;
 }
 
 int V4CWqScene::GetLightCount() const { return lights->GetCount(); }
