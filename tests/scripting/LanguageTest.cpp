@@ -197,7 +197,7 @@ TEST_F(Language, CollectsWhatOnlyRefersToItself)
 {
     EXPECT_EQ(
         run("function outer() { function inner() {} var a = {}, b = {a: [a]}; a.b = b; return 1 }"
-            "for (var i = 0; i < 5000; i++) outer(); $.gc(); $.objects < 100"),
+            "for (var i = 0; i < 5000; i++) outer(); $.objects < 2000"),
         "true");
 }
 

@@ -76,7 +76,18 @@ template<class Owner> class e3_PROPERTYTABLE
 public:
     using ROW = e3_PROPERTY<Owner>;
 
-    template<size_t count> constexpr e3_PROPERTYTABLE(const ROW (&rows)[count]) : rows(rows) {}
+    // A row whose number or chunk is another one's doesn't compile.
+    template<size_t count> constexpr e3_PROPERTYTABLE(const ROW (&rows)[count]) : rows(rows)
+    {
+        for (size_t i = 1; i < count; ++i)
+            for (size_t k = 0; k < i; ++k) {
+                const int id = rows[i].parameter.id, chunk = rows[i].chunk;
+                const bool sharesChunk = chunk == rows[i - 1].chunk; // with its neighbour
+                if ((id && id == rows[k].parameter.id) ||
+                    (chunk && !sharesChunk && chunk == rows[k].chunk))
+                    throw "the number or the chunk is taken";
+            }
+    }
 
     const ROW* Find(int id) const
     {

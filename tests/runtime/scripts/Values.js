@@ -77,7 +77,7 @@ isAt('v.addScaled(w, 0.5)', 6, 12, 18);
 isAt('v.blend(w, 0.5)', 5.5, 11, 16.5);
 isAt('new Vector3().blend(w, 0.5)', 5, 10, 15);
 isAt('v.scale(3)', 3, 6, 9);
-isAt('new Vector3(1, 0, 0).cross(new Vector3(0, 1, 0))', 0, 0, 1);
+isAt('new Vector3(1, 2, 3).cross(new Vector3(4, 5, 7))', -1, 5, -3);
 is('new Vector3(1, 0, 0).dot(new Vector3(0, 1, 0))', 0);
 is('v.dot(w)', 140);
 isAt('v', 1, 2, 3);
