@@ -135,13 +135,12 @@ bool Replace(const std::string& path, const std::function<bool(FileStream&)>& wr
     const Stream stream(file.GetPath().empty() ? nullptr
                                                : FileStream::Open(file.GetPath(), "wb+", path));
     const bool isMade = stream && write(*stream);
-    const int failure = stream ? stream->Finish() : errno;
-    if (isMade && !failure && file.Commit())
-        return true;
-    if (isMade || failure)
-        error =
-            NameOf(path) + " can't be written: " + std::strerror(failure ? failure : errno) + ".";
-    return false;
+    int failure = stream ? stream->Finish() : errno;
+    if (isMade && !failure && !file.Commit())
+        failure = errno;
+    if (failure)
+        error = NameOf(path) + " can't be written: " + std::strerror(failure) + ".";
+    return isMade && !failure;
 }
 
 // By the name's ending; null: the viewer doesn't write it.
