@@ -53,6 +53,25 @@ TEST_F(Parameters, ColorsAreThoseOfTheScene)
     EXPECT_EQ(Scene()->GetColor(32), 0x0080FFu); // the other end of the background
 }
 
+TEST_F(Parameters, TellWhenAScriptHasChangedWhatIsSeen)
+{
+    Scene()->AddRange(L"clip");
+    host->Run("t = scene.createSquareMesh(1, 1).material.diffuseTexture;"
+              "keys = new KeyEventHandler; keys.onEvent = function (e) { view = e.canvas };"
+              "runtime.addEventHandler(keys)");
+    (*host)->KeyEvent('a', V4E_KEY_DOWN);
+    for (const auto& [change, isSeen] :
+         {std::pair("t.uOffset = 0.5", true),
+          {"t.clampU = true", true},
+          {"t.uOffset", false},
+          {"view.setCamera(view.getCamera())", true},
+          {"scene.activateAnimation(scene.animations.getByIndex(0))", true}}) {
+        TakeDirty();
+        EXPECT_EQ(host->Run(change), L"");
+        EXPECT_EQ(TakeDirty(), isSeen) << change;
+    }
+}
+
 TEST_F(Parameters, ARenderModeBringsItsOwnSettings)
 {
     // Entries of the colour table, and T for transparency, A for the angle of lines.

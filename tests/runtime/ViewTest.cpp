@@ -88,6 +88,26 @@ TEST_F(View, ShowsTheModelWhereNobodyChoosesARenderMode)
     gtk_widget_destroy(window);
 }
 
+// Scripts leave it to the next picture to work out what their changes of a texture mean.
+TEST_F(View, GivesPicturesOfWhatAScriptHasJustMoved)
+{
+    AddCube();
+    GtkWidget* const content = gtk_event_box_new();
+    GtkWidget* const window = NewWindow(content);
+    ASSERT_TRUE(Show(content));
+    host->Run("t = scene.createSquareMesh(1, 1).material.diffuseTexture");
+    uint32_t pixel;
+    V4CPixelBuffer picture{1, 1, 4, &pixel};
+    for (int frame = 0; frame < 2; ++frame) // the first ones update all materials
+        (*host)->Render();
+    const e3_COLLECTION& materials = *Context()->GetScene()->materials;
+    const auto* const material = static_cast<MATERIAL3D*>(materials.items[materials.count - 1]);
+    host->Run("t.uOffset = 0.5");
+    (*host)->RenderToPixelBuffer(picture);
+    EXPECT_EQ(material->maps[MAP_DIFFUSE].matrix[2][0], 0.5f);
+    gtk_widget_destroy(window);
+}
+
 TEST_F(View, WaitsUntilItsWidgetIsInAWindow)
 {
     int complaints = 0;

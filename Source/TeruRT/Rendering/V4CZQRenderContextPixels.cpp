@@ -59,6 +59,7 @@ void V4CZQRenderContext::RenderToPixelBuffer(V4CPixelBuffer& buffer)
         transientGraphics->ShowPicture2D("ToolToggleDown", false);
     }
     scene->SetTime(0, e3_ANIMATE_CLIPTIME); // moves what is animated, as each frame does
+    PrepareLightsAndMaterials();
     e3_BMPEXPORT request;
     request.width = buffer.width;
     request.height = buffer.height;

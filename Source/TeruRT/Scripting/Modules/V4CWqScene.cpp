@@ -90,7 +90,7 @@ V4CWqClass& V4CWqScene::Class()
     using Self = V4CWqScene;
     static constexpr Member ROWS[] = {
         {"activateAnimation", 0, "undefined,what:V4CWqMainAnimation::mClassName",
-         Calls<&Self::ActivateAnimation>(KIND_BADLIST)},
+         Calls<&Self::ActivateAnimation>(KIND_BADLIST | REPAINTS)},
         {"addModel", 1, "Object,resource:Resource", Calls<&Self::AddModel>(REPAINTS)},
         {"createClippingPlane", 11, "ClippingPlane", Calls<&Self::CreateClippingPlane>(REPAINTS)},
         {"createLight", 14, "Light", Calls<&Self::CreateLight>(REPAINTS)},

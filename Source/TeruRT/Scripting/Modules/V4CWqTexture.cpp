@@ -7,12 +7,12 @@ using namespace QxCore;
 
 template<MATERIAL_MAPPARAM ITEM> constexpr Access V4CWqTexture::Number()
 {
-    return ReadsAndWrites<&V4CWqTexture::GetNumber<ITEM>, &V4CWqTexture::SetNumber<ITEM>>();
+    return ReadsAndWrites<&V4CWqTexture::GetNumber<ITEM>, &V4CWqTexture::SetNumber<ITEM>>(REPAINTS);
 }
 
 template<MATERIAL_MAPFLAG FLAG> constexpr Access V4CWqTexture::Flag()
 {
-    return ReadsAndWrites<&V4CWqTexture::GetFlag<FLAG>, &V4CWqTexture::SetFlag<FLAG>>();
+    return ReadsAndWrites<&V4CWqTexture::GetFlag<FLAG>, &V4CWqTexture::SetFlag<FLAG>>(REPAINTS);
 }
 
 V4CWqClass& V4CWqTexture::Class()

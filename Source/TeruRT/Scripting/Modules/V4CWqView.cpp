@@ -69,7 +69,8 @@ V4CWqClass& V4CWqView::Class()
 {
     static constexpr Member ROWS[] = {
         {"getCamera", 0, "Camera,index:number", Calls<&V4CWqView::GetCamera>()},
-        {"setCamera", 1, "undefined, Camera", Calls<&V4CWqView::SetCamera>(KIND_BADLIST)},
+        {"setCamera", 1, "undefined, Camera",
+         Calls<&V4CWqView::SetCamera>(KIND_BADLIST | REPAINTS)},
         {"background", 2, "string", Reads<&V4CWqView::background>()},
     };
     static V4CWqClass type(mClassName, ROWS);
