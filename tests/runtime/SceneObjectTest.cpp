@@ -104,7 +104,7 @@ TEST_F(SceneObject, MakesNodesAndListsThem)
         {"scene.createSquareMesh(2, 1, 'a', 1)", L"error 20"},
         {"scene.meshes.count", L"0"},
         {"(s = scene.createSquareMesh(2, '1')).name + scene.meshes.count", L"1"},
-        {"s == scene.meshes.getByIndex(0)", L"false"}, // the list has another object for it
+        {"s == scene.meshes.getByIndex(0)", L"true"},
         {"scene.meshes.getByIndex(0) == scene.meshes.getByIndex(0)", L"true"},
         {"scene.computeBoundingBox()",
          L"BoundingBox: Center(0, 0, 0), Min(-1, -0.5, 0), Max(1, 0.5, 0)"},
@@ -196,7 +196,7 @@ TEST_F(SceneObject, HasOneClippingPlane)
         {"scene.createClippingPlane(1)", L"error 20"},
         {"(p = scene.createClippingPlane()).name", L"Clipping Plane"},
         {"p == scene.meshes.getByName('Clipping Plane')", L"true"},
-        {"scene.createClippingPlane()", L"error 32"},
+        {"scene.createClippingPlane() == p", L"true"},
     });
     EXPECT_NE(scene->clipPlaneNode, nullptr);
     Check({

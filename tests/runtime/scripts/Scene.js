@@ -148,7 +148,7 @@ is('(named = scene.createSquareMesh(2, 1, "Square")).name', 'Square');
 is('named.parent.parent === scene', true);
 is('scene.meshes.count', 4);
 found = scene.meshes.getByName('Square');
-is('found === named', false);
+is('found === named', true);
 is('found === scene.nodes.getByName("Square")', true);
 is('"" + named.computeBoundingBox()',
    'BoundingBox: Center(0, 0, 0), Min(-1, -0.5, 0), Max(1, 0.5, 0)');

@@ -34,6 +34,8 @@ V4CWqNode3* Make(e3_NODE* node, V4CTeruInstance* instance)
     switch (node->object ? node->object->GetType() : e3_TYPE_ANY) {
     case e3_TYPE_MESH:
     case e3_TYPE_MODIFIER: // shows a mesh, too, such as one that bones move
+        if (node->scene && node == node->scene->clipPlaneNode)
+            return new V4CWqClippingPlane(instance, node);
         return new V4CWqMesh(instance, node);
     case e3_TYPE_LIGHT:
         return new V4CWqLight(instance, node);

@@ -23,11 +23,6 @@ public:
     // The script object of a node, of the class that its payload calls for (Mesh, Light, Camera,
     // Bone, Sprite or Node3). Null for null. The caller gets no reference.
     static V4CWqNode3* GetLiveObjectForNode(e3_NODE* node, V4CTeruInstance* instance);
-    // The same for a node whose payload doesn't tell its class.
-    template<class T> static V4CWqNode3* GetLiveObjectAs(e3_NODE* node, V4CTeruInstance* instance)
-    {
-        return node->userword ? GetLiveObjectForNode(node, instance) : Keep(new T(instance, node));
-    }
 
     e3_NODE* GetNode() const; // null once it has ended
     bool isHitEnabled() const { return hitEnabled; }

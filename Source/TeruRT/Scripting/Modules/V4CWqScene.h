@@ -129,9 +129,8 @@ private:
                                          Rest);
     Answer<QxCore::LiveObject*> CreateClippingPlane();
     QxCore::LiveObject* CreateLight(Rest);
-    QxCore::InterfacePtr<QxCore::LiveObject>
-    CreateSquareMesh(Loose<double> width, Loose<double> height,
-                     std::optional<Loose<QxCore::String>> name);
+    QxCore::LiveObject* CreateSquareMesh(Loose<double> width, Loose<double> height,
+                                         std::optional<Loose<QxCore::String>> name);
     QxCore::InterfacePtr<QxCore::LiveObject> ComputeBoundingBox(Rest);
     void ResetAnimation(Rest);
 

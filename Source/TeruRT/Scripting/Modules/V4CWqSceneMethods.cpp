@@ -13,7 +13,7 @@
 #include "Scripting/Modules/V4CWqColor.h"
 #include "Scripting/Modules/V4CWqImage.h"
 #include "Scripting/Modules/V4CWqMainAnimation.h"
-#include "Scripting/Modules/V4CWqMesh.h"
+#include "Scripting/Modules/V4CWqNode3.h"
 #include "Scripting/Modules/V4CWqResource.h"
 #include "Scripting/Modules/V4CWqScene.h"
 #include "V4CTeruInstance.h"
@@ -21,7 +21,6 @@
 #include "View/E3GCViewport.h"
 
 #include <algorithm>
-#include <cwchar>
 
 using namespace QxCore;
 
@@ -260,18 +259,19 @@ Answer<LiveObject*> V4CWqScene::AddModel(V4CWqResource* resource, std::optional<
     return V4CWqNode3::GetLiveObjectForNode(node, instance);
 }
 
-// The engine makes the plane's node. One that has its script object already has another name.
+// The engine makes the plane's node, or has it already.
 Answer<LiveObject*> V4CWqScene::CreateClippingPlane()
 {
     scene->SetParam(SCENE_PARAM_CLIPPLANE, true, e3_VALUE_BOOL);
     scene->sceneFlags &= ~SCENE_FLAG_POSTPROCESSED;
     scene->PostProcess(nullptr);
     e3_NODE* const node = scene->clipPlaneNode;
-    if (!node || !node->name.GetBuffer() || std::wcscmp(node->name.GetBuffer(), L"Clip Plane") != 0)
+    if (!node)
         return ERR_CANNOTEXECUTE;
-    node->SetNameA("Clipping Plane");
+    if (!node->name.Compare(L"Clip Plane"))
+        node->SetNameA("Clipping Plane");
     UpdateCollections();
-    return V4CWqNode3::GetLiveObjectAs<V4CWqClippingPlane>(node, GetInstance());
+    return V4CWqNode3::GetLiveObjectForNode(node, GetInstance());
 }
 
 void V4CWqScene::RemoveClippingPlane(e3_NODE* node)
@@ -314,9 +314,8 @@ static bool MakeSquare(e3_MESH& mesh, float width, float height)
     return mesh.CreateDefTFaces();
 }
 
-// The script alone has the object: whoever looks the node up later gets another one.
-InterfacePtr<LiveObject> V4CWqScene::CreateSquareMesh(Loose<double> width, Loose<double> height,
-                                                      std::optional<Loose<String>> name)
+LiveObject* V4CWqScene::CreateSquareMesh(Loose<double> width, Loose<double> height,
+                                         std::optional<Loose<String>> name)
 {
     e3_NODE* const node = scene->CreateChild(0, nullptr, "e3_mesh");
     auto* const mesh = static_cast<e3_MESH*>(node ? node->CastObject(e3_TYPE_MESH) : nullptr);
@@ -327,5 +326,5 @@ InterfacePtr<LiveObject> V4CWqScene::CreateSquareMesh(Loose<double> width, Loose
     mesh->Update(e3_CHANGE_MATERIALS);
     UpdateCollections();
     PostProcess(*scene, *node);
-    return V4CNew<V4CWqMesh>(GetInstance(), node).get();
+    return V4CWqNode3::GetLiveObjectForNode(node, GetInstance());
 }
