@@ -87,6 +87,20 @@ TEST_F(SceneTools, NodesThatDoMoreThanHandOnAMatrixStay)
         {"animated child",
          [](e3_NODE*, e3_NODE* child) { child->AddController(e3_PROP_TRANSFORM); }, false},
         {"animated", [](e3_NODE* node, e3_NODE*) { node->AddController(e3_PROP_TRANSFORM); }, true},
+        {"animated around a pivot",
+         [](e3_NODE* node, e3_NODE*) {
+             const POINT3D pivot(1, 0, 0);
+             static_cast<e3_CONTROL*>(node->AddController(e3_PROP_TRANSFORM))
+                 ->SetPivotPoint(&pivot);
+         },
+         false},
+        {"animated, with a child whose object lies elsewhere",
+         [&](e3_NODE* node, e3_NODE* child) {
+             node->AddController(e3_PROP_TRANSFORM);
+             const MATRIX3D matrix = At(1, 0, 0);
+             child->SetMatrix(&matrix, true);
+         },
+         false},
         {"animated, with a child elsewhere",
          [&](e3_NODE* node, e3_NODE* child) {
              node->AddController(e3_PROP_TRANSFORM);

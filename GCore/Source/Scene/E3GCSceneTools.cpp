@@ -208,6 +208,15 @@ int TSCENE3D::MergeObjects(e3_CONTEXT* context)
     return count;
 }
 
+// The object of a node is offset by the pivot of its keys; what hangs on it isn't.
+static bool HasPivot(e3_NODE* node)
+{
+    POINT3D pivot;
+    if (auto* const control = static_cast<e3_CONTROL*>(node->GetController(e3_PROP_TRANSFORM)))
+        control->GetPivotPoint(&pivot);
+    return pivot != POINT3D();
+}
+
 bool CanRemoveNode(e3_NODE* node)
 {
     int isNeeded = 0;
@@ -219,9 +228,11 @@ bool CanRemoveNode(e3_NODE* node)
         return true;
     if (child->next || child->controllers)
         return false;
+    // A controller that goes over to the child replaces the child's matrices.
+    if (node->controllers && (child->extraMatrix || HasPivot(node)))
+        return false;
     if (!child->localMatrix || child->localMatrix->IsIdentity(SAMEMATRIX))
         return true;
-    // A controller that goes over to the child replaces the child's matrix.
     if (node->controllers)
         return false;
     MATRIX3D turn = *child->localMatrix;
