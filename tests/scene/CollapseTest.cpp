@@ -73,6 +73,23 @@ TEST_F(Collapse, JoinsGeometryAtItsPlaceInTheWorld)
     EXPECT_EQ(Join({empty})->points, nullptr);
 }
 
+TEST_F(Collapse, KeepsTheOutsideOfMirroredPartsOutside)
+{
+    e3_NODE* const plain = Add(scene.get(), triangle.get());
+    e3_NODE* const mirrored = Add(scene.get(), triangle.get());
+    MATRIX3D mirror;
+    mirror.SetScale({-1, 1, 1});
+    mirrored->SetMatrix(&mirror, false);
+    const e3_PTR<TOBJ3D> joined = Join({plain, mirrored});
+    for (uint32_t i = 0; i < 2; ++i) {
+        const uint32_t* const face = joined->faces[i];
+        POINT3D normal;
+        CalcFaceNormal(&joined->points[face[0]], &joined->points[face[1]], &joined->points[face[2]],
+                       &normal);
+        EXPECT_EQ(normal, POINT3D(0, 0, 1));
+    }
+}
+
 TEST_F(Collapse, TakesNormalsTexturesAndLinesAlong)
 {
     const e3_PTR<TOBJ3D> textured =

@@ -93,6 +93,7 @@ bool COLLAPSE::Fill(const MATRIX3D& space)
         return false;
     MATRIX3D toSpace;
     toSpace.Invert(space);
+    std::vector<uint8_t> isMirrored(faces); // for each face
     for (const SOURCE& source : sources) {
         MATRIX3D toTarget;
         source.node->GetWorldMatrix(&toTarget, e3_WORLD_EXTRA);
@@ -100,7 +101,11 @@ bool COLLAPSE::Fill(const MATRIX3D& space)
         FillPoints(source, toTarget);
         FillFaces(source);
         FillLines(source);
+        if (toTarget.IsFlipped())
+            std::fill_n(isMirrored.begin() + source.face, source.mesh->facecount, 1);
     }
+    if (std::ranges::count(isMirrored, 1))
+        target.InvertFaces(isMirrored.data(), false);
     target.Update(e3_CHANGE_POINTS);
     return true;
 }
