@@ -1,3 +1,4 @@
+#include "MakeMesh.h"
 #include "TestObject.h"
 #include "TestScene.h"
 
@@ -6,6 +7,7 @@
 #include <gmock/gmock.h>
 #include <limits>
 #include <numbers>
+#include <span>
 
 namespace
 {
@@ -125,6 +127,28 @@ TEST_F(View, ZoomsToWhatCounts)
         Refresh();
         ExpectNear(target, test.target);
         EXPECT_NEAR((eye - target).Length(), test.distance, 1e-3);
+    }
+}
+
+TEST_F(View, FitsItsWindowFromAfarToo)
+{
+    constexpr float MARGIN = 20;
+    part->SetObject(MakeCube(scene.get()).get());
+    for (const bool isOrtho : {false, true}) {
+        Camera()->SetOrtho(isOrtho);
+        e3SetFloat(Camera(), e3_PARAM_CAMERAZOOM, 0.01f);
+        e3_ZOOM request;
+        request.flags = e3_ZOOM_BESTFIT | e3_ZOOM_VISIBLE | e3_ZOOM_KEEPDIRECTION;
+        request.scale = MARGIN;
+        ASSERT_TRUE(scene->Zoom(viewport, &request));
+        Refresh();
+        BOX3D shown;
+        const auto* const cube = static_cast<e3_MESH*>(part->object.get());
+        for (POINT3D corner : std::span(cube->points, cube->pointcount)) {
+            viewport->lens->WorldToView(corner);
+            shown.Add(corner);
+        }
+        EXPECT_NEAR(shown.max.y - shown.min.y, 200 - MARGIN, 8) << isOrtho;
     }
 }
 

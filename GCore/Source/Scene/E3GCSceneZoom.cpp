@@ -201,10 +201,8 @@ bool TSCENE3D::ZoomBestFit(e3_VIEWPORT* viewport, e3_ZOOM* request)
         if (pass == PASSES - 1)
             return true;
 
-        const double freeX = (extent.minX + viewport->width - margin - extent.maxX) / 2;
-        const double freeY = (extent.minY + viewport->height - margin - extent.maxY) / 2;
-        const double half = freeX < freeY ? viewport->width / 2 : viewport->height / 2;
-        const double factor = half / (half - std::min(freeX, freeY));
+        const double factor = std::min((viewport->width - margin) / (extent.maxX - extent.minX),
+                                       (viewport->height - margin) / (extent.maxY - extent.minY));
         auto* const camera =
             static_cast<CAMERA3D*>(viewport->cameraNode->CastObject(e3_TYPE_CAMERA));
         if (!camera || !std::isfinite(factor) || !(factor > 0))
