@@ -258,6 +258,8 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
         scene->CreateLayer(0);
         scene->CreateViewport(nullptr, 32, 32, e3_VIEWPORT_MODE1);
         scene->SelectNode(AddCube(scene, scene, 1), SELECT_ON | SELECT_KEEP);
+        scene->gridBox.Add(POINT3D(50, 50, 50));
+        scene->UpdateShadowSize();
     };
     const std::pair<const char*, MODULE> modules[] = {
         {"refuses", [](TSCENE3D*, e3_CONTEXT*) { return 0; }},
@@ -280,6 +282,11 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
     AddCube(scene, AddCube(scene, scene, 1), 0);
     AddCube(scene, scene, 1);
     scene->SelectNode(scene->firstChild, SELECT_ON);
+    scene->ShowDropShadow(true);
+    const auto shadowCorner = [&] {
+        return static_cast<e3_MESH*>(scene->dropShadow->node->object.get())->points[0];
+    };
+    const POINT3D corner = shadowCorner();
     const std::vector<void*> before = Content(scene);
     const uint32_t flags = scene->sceneFlags;
     constexpr uint32_t FREE = SCENE_FLAG_VIEWVOLUMEVALID | SCENE_FLAG_STRUCTURECHANGED |
@@ -295,6 +302,7 @@ TEST_F(Loading, LeavesASceneAsItWasWhenAMergeFails)
             EXPECT_EQ(Content(scene), before);
             EXPECT_EQ(scene->sceneFlags | FREE, flags | FREE);
             EXPECT_EQ(scene->render->lightScheme, LIGHT_SCHEME_CAD);
+            EXPECT_EQ(shadowCorner(), corner);
             EXPECT_THAT(context.messages,
                         ElementsAre(L"An error was occured during loading file, merge canceled"));
         }

@@ -100,6 +100,8 @@ public:
         scene->sceneFlags = sceneFlags | (scene->sceneFlags & NEWS);
         if (scene->lights->count != lightCount)
             scene->SetLight(render->lightScheme);
+        if (scene->dropShadow)
+            scene->UpdateShadowSize();
         if (hasClipPlane && !scene->clipPlaneNode)
             scene->CreateClipPlane(0);
     }
