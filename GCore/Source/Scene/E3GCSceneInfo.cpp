@@ -28,7 +28,7 @@ constexpr e3_PROPERTYINFO DISPLAY[] = {
     {SCENE_PARAM_SMOOTHANGLE, 2801, "float", "35", "0.0", "180.0"},
     {SCENE_PARAM_STOREDNORMALS, 1221, "bool", "true"},
     {SCENE_PARAM_DEFAULTMATERIALS, 1231, "bool", "false"},
-    {SCENE_PARAM_TRANSPARENCY, 1232, "bool", "false"},
+    {SCENE_PARAM_TRANSPARENCY, 1232, "bool", "true"},
     {SCENE_PARAM_TEXTURES, 1233, "bool", "true"},
     {SCENE_PARAM_BOUNDS, 1240, "bool", "false"},
     {SCENE_PARAM_AXIS, 1241, "bool", "false"},
@@ -50,7 +50,7 @@ constexpr e3_PROPERTYINFO MOREDISPLAY[] = {
     {SCENE_PARAM_EXTRACOLORAMOUNT, 3360, "float", "0.4", "0", "1"},
     {SCENE_PARAM_EXTRACOLORAMOUNT + 1, 3361, "float", "0.4", "0", "1"},
     {SCENE_PARAM_EXTRACOLORAMOUNT + 2, 3362, "float", "0.4", "0", "1"},
-    {SCENE_PARAM_EXTRACOLORAMOUNT + 3, 3363, "float", "0.4", "0", "1"},
+    {SCENE_PARAM_EXTRACOLORAMOUNT + 3, 3363, "float", "0", "0", "1"},
 };
 
 // By LIGHT_SCHEME, from LIGHT_SCHEME_SCENE on.
