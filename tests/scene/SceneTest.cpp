@@ -191,6 +191,25 @@ TEST_F(Scene, DeletesNoMaterialThatAMeshNames)
     EXPECT_FALSE(scene->CanDeleteMaterial(ofFaces));
 }
 
+// Also while they look like others, since their texts come later.
+TEST_F(Scene, LeavesTextLabelsTheirMaterials)
+{
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    cube->SetMaterial(scene->defaultMaterial);
+    Add()->SetObject(cube);
+    e3_PTR<TSPRITE> labels[2];
+    for (e3_PTR<TSPRITE>& label : labels) {
+        label = e3Take(new TSPRITE(scene));
+        label->material = scene->CreateMaterial(0);
+        Add()->SetObject(label);
+        EXPECT_FALSE(scene->CanDeleteMaterial(label->material));
+    }
+    EXPECT_EQ(scene->DeleteUnUsedMaterials(), 0);
+    EXPECT_EQ(scene->MergeMaterials(), 0);
+    EXPECT_TRUE(labels[0]->material);
+    EXPECT_NE(labels[0]->material, labels[1]->material);
+}
+
 TEST_F(Scene, ReportsTheEndOfMemoryOnce)
 {
     const e3_PTR<TSCENE3D> plain(new TSCENE3D(nullptr));

@@ -7,6 +7,7 @@
 #include "Graph/E3GCPointer.h"
 #include "Graph/E3GCTreeWalk.h"
 #include "Images/E3GCPicture.h"
+#include "Images/E3GCSprite.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Scene/E3GCScene.h"
 
@@ -29,6 +30,19 @@ template<typename Function> void ForRenderables(TSCENE3D* scene, Function functi
             function(node, object);
         return true;
     });
+}
+
+// Each text label draws into a material of its own. It stays, and is never shared, whatever it
+// looks like before the text comes.
+std::unordered_set<const e3_MATERIAL*> MaterialsOfLabels(TSCENE3D* scene)
+{
+    std::unordered_set<const e3_MATERIAL*> materials;
+    WalkTree(scene, [&](e3_NODE* node) {
+        if (const auto* const label = static_cast<TSPRITE*>(node->CastObject(e3_TYPE_SPRITE)))
+            materials.insert(label->material);
+        return true;
+    });
+    return materials;
 }
 
 // What equal materials have in common and is quick to compare.
@@ -88,7 +102,7 @@ MATERIAL3D* TSCENE3D::CreateMaterial(uint32_t materialFlags)
 
 bool TSCENE3D::CanDeleteMaterial(e3_MATERIAL* material)
 {
-    bool isUsed = material == defaultMaterial;
+    bool isUsed = material == defaultMaterial || MaterialsOfLabels(this).count(material);
     ForRenderables(this, [&](e3_NODE*, e3_RENDERABLE* object) {
         isUsed = isUsed || object->IsMaterialUsed(material, 0);
     });
@@ -115,7 +129,9 @@ int TSCENE3D::DeleteUnUsedMaterials()
     const e3_PTR<e3_COLLECTION> used(GetUsedMaterialsList());
     if (materials->count < 2 || !used)
         return 0;
-    const std::unordered_set<void*> keep(used->items, used->items + used->count);
+    auto keep = MaterialsOfLabels(this);
+    for (const MATERIAL3D* material : e3Each<MATERIAL3D>(used.get()))
+        keep.insert(material);
     int unused = 0;
     for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
         const bool isUnused = material != defaultMaterial &&
@@ -154,10 +170,12 @@ int TSCENE3D::CanMergeMaterials()
     if (materials->count < 3)
         return 0;
     int duplicates = 0;
+    const auto ofLabels = MaterialsOfLabels(this);
     LOOKS different;
     for (MATERIAL3D* material : e3Each<MATERIAL3D>(materials)) {
         material->replacement = nullptr;
-        if (material == defaultMaterial || material->flags & e3_FLAG_AUXILIARY)
+        if (material == defaultMaterial || material->flags & e3_FLAG_AUXILIARY ||
+            ofLabels.count(material))
             continue;
         material->replacement = different.FindEqual(material);
         if (material->replacement)
@@ -194,10 +212,14 @@ int TSCENE3D::MergeMaterials()
 
 void TSCENE3D::ShareMaterials(const e3_COLLECTION* known, int first)
 {
+    const auto ofLabels = MaterialsOfLabels(this);
+    const auto canShare = [&](const MATERIAL3D* material) {
+        return !(material->flags & e3_FLAG_AUXILIARY) && !ofLabels.count(material);
+    };
     LOOKS looks;
     for (int i = known->count; i-- > first;) { // the last of equal ones is the one to use
         auto* const material = static_cast<MATERIAL3D*>(known->items[i]);
-        if (!(material->flags & e3_FLAG_AUXILIARY))
+        if (canShare(material))
             looks.Add(material);
     }
     bool hasEqual = false;
@@ -205,7 +227,7 @@ void TSCENE3D::ShareMaterials(const e3_COLLECTION* known, int first)
         material->replacement = nullptr;
     for (int i = first; i < materials->count; ++i) {
         auto* const material = static_cast<MATERIAL3D*>(materials->At(i));
-        if (!(material->flags & e3_FLAG_AUXILIARY))
+        if (canShare(material))
             material->replacement = looks.FindEqual(material);
         hasEqual = hasEqual || material->replacement;
     }
