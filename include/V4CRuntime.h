@@ -408,8 +408,9 @@ struct V4CConversionSettings {
     int meshQuality = 100;                    // S 0 to 100
     int textureFormat = 0;                    // S 1: JPEG
     int textureQuality = 100;                 // S
-    // Saving moves the model like this, for good. Loading leaves it where it is: only one that
-    // keeps its animation gets a common parent, by which the host can move it.
+    // Saving moves the model like this, for good; animated parts get a parent for it. Loading
+    // leaves the model where it is: only one that keeps its animation gets a common parent, by
+    // which the host can move it.
     int transformKind = -1;      // LS 0 by the factors, 1 to the size, -1 no scaling
     double scale[3] = {1, 1, 1}; // LS factors, or the size
     double rotation[3] = {};     // LS degrees about x, y and z

@@ -169,7 +169,7 @@ TEST_F(SceneObject, ListsAreSearchedAndShortened)
 }
 
 // Scripts go over all parts of a model.
-TEST_F(SceneObject, SearchingAndShorteningListsTakesNoLongerForEachOfMany)
+TEST_F(SceneObject, FindingRenamingAndRemovingPartsTakesNoLongerForEachOfMany)
 {
     const auto measure = [&](int count) {
         e3_NODE* const model = scene->CreateChild(0, nullptr, nullptr);
@@ -177,11 +177,12 @@ TEST_F(SceneObject, SearchingAndShorteningListsTakesNoLongerForEachOfMany)
             model->CreateChild(0, nullptr, "e3_mesh")->SetNameA(("p" + std::to_string(i)).c_str());
         script().UpdateCollections();
         const std::clock_t start = std::clock();
-        EXPECT_EQ(host.Run("var l = scene.meshes, found = 0;"
-                           "for (var i = 0; l.getByName('p' + i); ++i) ++found;"
-                           "while (l.count) l.removeByIndex(0);"
-                           "console.print(found)"),
-                  std::to_wstring(count));
+        EXPECT_EQ(
+            host.Run("var l = scene.meshes, found = 0;"
+                     "for (var i = 0, p; p = l.getByName('p' + i); ++i) ++found, p.name = 'q' + i;"
+                     "while (l.count) l.removeByIndex(0);"
+                     "console.print(found)"),
+            std::to_wstring(count));
         const std::clock_t taken = std::clock() - start;
         model->SetParent(nullptr);
         return taken;

@@ -36,7 +36,7 @@ enum : int {
     e3_PARAM_CUSTOM = 0x6000,     // from here on callers store what they like
 };
 
-// Counts the names and ids that objects get, for those who remember some.
+// Counts the names that objects get, for those who remember some.
 inline unsigned nameChanges = 0;
 
 class e3_GENERIC : public e3_REFSOURCE

@@ -128,7 +128,7 @@ bool V4CZQRenderContext::GetPluginPath(V4CString& folder)
     Dl_info library;
     std::error_code error;
     if (place && configuration)
-        path = std::filesystem::path(place) / configuration;
+        path = std::string(place) + "/" + configuration;
     else if (dladdr(&inLibrary, &library))
         path = std::filesystem::canonical(library.dli_fname, error).parent_path() / "TeruRT";
     else

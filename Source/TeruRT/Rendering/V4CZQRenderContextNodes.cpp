@@ -141,7 +141,7 @@ void* V4CZQRenderContext::GetNodeByName(const char* name)
     const std::wstring wanted = e3Wide(name);
     const e3_COLLECTION& nodes = *scene->nodeList;
     const int place =
-        names.Find({treeChanges, nameChanges, unsigned(nodes.count)}, nodes.count,
+        names.Find({treeChanges, unsigned(nodes.count)}, nameChanges, nodes.count,
                    std::wstring_view(wanted), [&](int i) -> std::optional<std::wstring_view> {
                        const wchar_t* const own =
                            static_cast<e3_NODE*>(nodes.items[i])->name.GetBuffer();

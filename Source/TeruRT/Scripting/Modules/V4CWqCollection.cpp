@@ -105,13 +105,13 @@ V4CWqCollection::Found V4CWqCollection::Show(e3_EXTENSION* entry) const
 
 // Answers the last entry that has the wanted value.
 template<class Value, class Read>
-V4CWqCollection::Found V4CWqCollection::FindLast(SearchTable& table, const Value& wanted,
-                                                 Read read) const
+V4CWqCollection::Found V4CWqCollection::FindLast(SearchTable& table, unsigned valueChanges,
+                                                 const Value& wanted, Read read) const
 {
     const int last = GetCount() - 1;
     if (kind > NODES)
         ++changes; // nothing tells those of materials and animations
-    const int back = table.Find({treeChanges, nameChanges, changes}, last + 1, wanted,
+    const int back = table.Find({treeChanges, changes}, valueChanges, last + 1, wanted,
                                 [&](int place) -> std::optional<Value> {
                                     e3_EXTENSION* const entry = At(last - place);
                                     return entry ? std::optional(read(entry)) : std::nullopt;
@@ -130,7 +130,7 @@ V4CWqCollection::Found V4CWqCollection::ByIndex(double number)
 V4CWqCollection::Found V4CWqCollection::ByName(String name)
 {
     const std::wstring wanted = reinterpret_cast<const wchar_t*>(name.encodeUtf32());
-    return FindLast(names, std::wstring_view(wanted), [&](e3_EXTENSION* entry) {
+    return FindLast(names, nameChanges, std::wstring_view(wanted), [&](e3_EXTENSION* entry) {
         const e3_STRING& own = kind == ANIMATIONS ? static_cast<e3_MAINRANGE*>(entry)->name
                                                   : static_cast<e3_GENERIC*>(entry)->name;
         return std::wstring_view(own.GetBuffer() ? own.GetBuffer() : L"");
@@ -142,7 +142,7 @@ V4CWqCollection::Found V4CWqCollection::ById(double number)
     if (kind == ANIMATIONS)
         return OK;
     const uint32_t id = Variant(number).getInteger();
-    return FindLast(ids, id,
+    return FindLast(ids, V4CWqSceneObject::idChanges, id,
                     [](e3_EXTENSION* entry) { return static_cast<e3_GENERIC*>(entry)->objectId; });
 }
 

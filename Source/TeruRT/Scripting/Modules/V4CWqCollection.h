@@ -45,7 +45,7 @@ private:
     bool IsMissing() const { return !IsPicked() && !GetEngineList(); }
     bool IsIndexValid(int index) const { return index >= 0 && index < GetCount(); }
     template<class Value, class Read>
-    Found FindLast(SearchTable& table, const Value& wanted, Read read) const;
+    Found FindLast(SearchTable& table, unsigned valueChanges, const Value& wanted, Read read) const;
     void Remove(int index);
     void Repaint() const;
 

@@ -39,5 +39,5 @@ void V4CWqSceneObject::SetGuid(String text)
 void V4CWqSceneObject::SetId(double id)
 {
     object->objectId = static_cast<uint32_t>(QxCore::Variant(id).getInteger());
-    ++nameChanges;
+    ++idChanges;
 }

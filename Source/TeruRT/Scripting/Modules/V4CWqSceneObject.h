@@ -12,6 +12,9 @@ class V4CWqSceneObject : public V4CWqObject
 public:
     e3_GENERIC* GetObject() const { return object; } // null once it has ended
 
+    // Counts the ids that scripts give, as nameChanges does names.
+    inline static unsigned idChanges = 0;
+
 protected:
     V4CWqSceneObject(V4CWqClass& type, V4CTeruInstance* instance, e3_GENERIC* object)
         : V4CWqObject(type, instance), object(object)
