@@ -516,6 +516,12 @@ TEST_F(Viewer, DragsAsTheToolSays)
     Drag(0, 0, 4);
     GetWay(before, Camera(), ahead, across);
     EXPECT_GT(ahead, 0.2);
+    Choose("measure"); // and the right button zooms
+    before = Camera();
+    Drag(0, -100, 3);
+    GetWay(before, Camera(), ahead, across);
+    EXPECT_GT(ahead, 0.2);
+    Choose("turn");
 }
 
 // Or what lies behind the eye would be missing from a parallel view.
