@@ -2,18 +2,13 @@
 
 #include "Text/QxUnicode.h"
 
-#include <algorithm>
 #include <memory>
-#include <unordered_set>
 
 namespace QxCore
 {
 
 namespace
 {
-
-constexpr size_t FIRSTCHAINS = 16;
-constexpr int SPARSE = 30, CROWDED = 50; // entries for a hundred chains
 
 // The hash that decides the order: of at most five characters, without regard to case.
 unsigned orderHash(const String& key)
@@ -39,59 +34,15 @@ unsigned wholeHash(const String& key)
 
 } // namespace
 
-HashTable::HashTable(const HashTable& other) : Root() { *this += other; }
-
-HashTable::~HashTable() { erase(); }
-
-HashTable& HashTable::operator=(const HashTable& other)
-{
-    if (this != &other) {
-        erase();
-        *this += other;
-    }
-    return *this;
-}
-
-// Calls the function for every record in order; it may free the record.
-template<typename Visit> void HashTable::visit(Visit function) const
-{
-    for (Record* record : order)
-        while (record) {
-            Record* const next = record->next;
-            function(record);
-            record = next;
-        }
-}
-
-HashTable& HashTable::operator+=(const HashTable& other)
-{
-    if (this != &other)
-        other.visit([this](Record* record) { set(record->key, record->value, false); });
-    return *this;
-}
-
-bool HashTable::operator==(const HashTable& other) const
-{
-    return std::equal(order.begin(), order.end(), other.order.begin(), other.order.end(),
-                      [](const Record* a, const Record* b) {
-                          for (; a && b; a = a->next, b = b->next)
-                              if (!(a->key == b->key) || a->value != b->value)
-                                  return false;
-                          return !a && !b;
-                      });
-}
-
 void HashTable::erase()
 {
-    visit([](Record* record) { delete record; });
-    order.clear();
+    eraseRecords();
     index.clear();
-    entries = 0;
 }
 
-HashTable::Record* HashTable::locate(const String& key, unsigned textHash, bool ignoreCase) const
+TextRecord* HashTable::locate(const String& key, unsigned textHash, bool ignoreCase) const
 {
-    Record* record = index.empty() ? nullptr : index[textHash % index.size()];
+    TextRecord* record = index.empty() ? nullptr : index[textHash % index.size()];
     for (; record; record = record->nextSame)
         if (record->textHash == textHash &&
             (ignoreCase ? record->key.ucmp(key) == 0 : record->key == key))
@@ -99,20 +50,20 @@ HashTable::Record* HashTable::locate(const String& key, unsigned textHash, bool 
     return nullptr;
 }
 
-void HashTable::link(Record* record)
+void HashTable::link(TextRecord* record)
 {
-    Record*& head = order[record->hash % order.size()];
+    TextRecord*& head = order[record->hash % order.size()];
     record->previous = nullptr;
     record->next = head;
     if (head)
         head->previous = record;
     head = record;
-    Record*& first = index[record->textHash % index.size()];
+    TextRecord*& first = index[record->textHash % index.size()];
     record->nextSame = first;
     first = record;
 }
 
-void HashTable::unlink(Record* record)
+void HashTable::unlink(TextRecord* record)
 {
     if (record->next)
         record->next->previous = record->previous;
@@ -120,7 +71,7 @@ void HashTable::unlink(Record* record)
         record->previous->next = record->next;
     else
         order[record->hash % order.size()] = record->next;
-    Record** same = &index[record->textHash % index.size()];
+    TextRecord** same = &index[record->textHash % index.size()];
     while (*same != record)
         same = &(*same)->nextSame;
     *same = record->nextSame;
@@ -130,43 +81,29 @@ void HashTable::unlink(Record* record)
 
 void HashTable::resize(size_t size)
 {
-    std::vector<Record*> old(size), same(size);
+    std::vector<TextRecord*> old(size), same(size);
     order.swap(old);
     index.swap(same);
-    for (Record* record : old)
+    for (TextRecord* record : old)
         while (record) {
-            Record* const next = record->next;
+            TextRecord* const next = record->next;
             link(record);
             record = next;
         }
 }
 
-void HashTable::shrink()
-{
-    if (order.empty() || entries * size_t(100) / order.size() >= SPARSE)
-        return;
-    try {
-        resize(order.size() / 2);
-    } catch (const std::bad_alloc&) {
-        // It keeps its buckets.
-    }
-}
-
 const String& HashTable::set(const String& key, intptr_t value, bool ignoreCase)
 {
     const unsigned textHash = wholeHash(key);
-    if (Record* record = locate(key, textHash, ignoreCase)) {
+    if (TextRecord* record = locate(key, textHash, ignoreCase)) {
         record->value = value;
         if (ignoreCase)
             record->key = key;
         return record->key;
     }
-    std::unique_ptr<Record> record(
-        new Record{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value});
-    if (order.empty())
-        resize(FIRSTCHAINS);
-    else if (entries * size_t(100) / order.size() > CROWDED)
-        resize(order.size() * 2);
+    std::unique_ptr<TextRecord> record(
+        new TextRecord{{}, key, nullptr, nullptr, nullptr, orderHash(key), textHash, value});
+    makeRoom();
     link(record.get());
     ++entries;
     return record.release()->key;
@@ -179,67 +116,30 @@ bool HashTable::hasKey(const String& key, bool ignoreCase) const
 
 intptr_t HashTable::find(const String& key, bool ignoreCase) const
 {
-    const Record* record = locate(key, wholeHash(key), ignoreCase);
+    const TextRecord* record = locate(key, wholeHash(key), ignoreCase);
     return record ? record->value : 0;
 }
 
 const String* HashTable::findKey(intptr_t value) const
 {
-    for (const Record* record : order)
-        for (; record; record = record->next)
-            if (record->value == value)
-                return &record->key;
-    return nullptr;
+    const TextRecord* const record = findValue(value);
+    return record ? &record->key : nullptr;
 }
 
 intptr_t HashTable::remove(const String& key, bool ignoreCase)
 {
-    Record* const record = locate(key, wholeHash(key), ignoreCase);
-    if (!record)
-        return 0;
-    const intptr_t value = record->value;
-    unlink(record);
-    shrink();
-    return value;
+    return take(locate(key, wholeHash(key), ignoreCase));
 }
 
 void HashTable::removeData(intptr_t value)
 {
-    const int before = entries;
-    visit([&](Record* record) {
-        if (record->value == value)
-            unlink(record);
-    });
-    if (entries != before)
-        shrink();
+    keepIf([value](TextRecord* record) { return record->value != value; });
 }
 
 void HashTable::getKeys(TSimpleArray<const String>& out) const
 {
     out.setSize(0);
-    visit([&](Record* record) { out.append(&record->key); });
-}
-
-void HashTable::getData(SimpleArray& out) const
-{
-    out.setSize(0);
-    std::unordered_set<intptr_t> known = {0};
-    visit([&](Record* record) {
-        if (known.insert(record->value).second)
-            out.append(record->value);
-    });
-}
-
-void HashTable::forEach(bool (*function)(const String& key, intptr_t* value, intptr_t data),
-                        intptr_t data)
-{
-    const int before = entries;
-    visit([&](Record* record) {
-        if (!function(record->key, &record->value, data))
-            unlink(record);
-    });
-    if (entries != before)
-        shrink();
+    visit([&](TextRecord* record) { out.append(&record->key); });
 }
 
 } // namespace QxCore

@@ -1,29 +1,31 @@
-// Maps texts to pointer-sized values, minding letter case or not at each call. Scripts see the
-// order in which entries are listed: bucket by bucket, the newest first in each, where a bucket is
-// chosen by the first five characters. Look-ups go through a second chain by the whole text, so
-// that names which differ only at their end are found as fast as others. The table never owns its
-// values.
+// Maps texts to pointer-sized values, minding letter case or not at each call. The first five
+// characters choose the chain, and so the order. Look-ups go through a second chain by the whole
+// text, so that names which differ only at their end are found as fast as others.
 #pragma once
 
 #include "Text/QxString.h"
-#include "Values/QxSimpleArray.h"
-
-#include <vector>
+#include "Values/QxChainedTable.h"
 
 namespace QxCore
 {
 
-class HashTable : public Root
+struct TextRecord : Heap {
+    String key;
+    TextRecord* next; // in the order that scripts see
+    TextRecord* previous;
+    TextRecord* nextSame; // with the same text hash, and others
+    unsigned hash;        // of the first characters
+    unsigned textHash;
+    intptr_t value;
+};
+
+class HashTable : public ChainedTable<HashTable, TextRecord, const String&>
 {
 public:
     HashTable() = default;
-    HashTable(const HashTable& other);
-    ~HashTable() override;
-    HashTable& operator=(const HashTable& other);
-    HashTable& operator+=(const HashTable& other);
-    bool operator==(const HashTable& other) const; // also the same order
+    HashTable(const HashTable& other) : ChainedTable() { *this += other; }
+    HashTable& operator=(const HashTable& other) { return becomeCopyOf(other), *this; }
 
-    int count() const { return entries; }
     void erase();
 
     // Answers the stored key. When case is ignored, an entry takes the new key's spelling.
@@ -34,33 +36,17 @@ public:
     intptr_t remove(const String& key, bool ignoreCase); // the value, or 0
     void removeData(intptr_t value);
     void getKeys(TSimpleArray<const String>& out) const; // valid until the table changes
-    void getData(SimpleArray& out) const;                // each value once, without 0
-
-    // Entries for which the function answers false are removed.
-    void forEach(bool (*function)(const String& key, intptr_t* value, intptr_t data),
-                 intptr_t data);
 
 private:
-    struct Record : Heap {
-        String key;
-        Record* next; // in the order that scripts see
-        Record* previous;
-        Record* nextSame; // with the same text hash, and others
-        unsigned hash;    // of the first characters
-        unsigned textHash;
-        intptr_t value;
-    };
+    friend ChainedTable;
 
-    template<typename Visit> void visit(Visit function) const;
-    Record* locate(const String& key, unsigned textHash, bool ignoreCase) const;
-    void link(Record* record);
-    void unlink(Record* record); // and frees it
+    TextRecord* locate(const String& key, unsigned textHash, bool ignoreCase) const;
+    void add(const TextRecord& record) { set(record.key, record.value, false); }
+    void link(TextRecord* record);
+    void unlink(TextRecord* record);
     void resize(size_t size);
-    void shrink();
 
-    int entries = 0;
-    std::vector<Record*> order; // the first of each chain
-    std::vector<Record*> index; // of the same size
+    std::vector<TextRecord*> index; // the chains of look-ups, as many as of the others
 };
 
 template<class T> class THashTable : public HashTable

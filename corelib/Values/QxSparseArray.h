@@ -1,26 +1,25 @@
-// Maps ints to pointer-sized values. The order in which entries are listed is part of what scripts
-// see: bucket by bucket, the newest first in each. The table never owns its values.
+// Maps ints to pointer-sized values.
 #pragma once
 
-#include "Values/QxSimpleArray.h"
-
-#include <vector>
+#include "Values/QxChainedTable.h"
 
 namespace QxCore
 {
 
-class SparseArray : public Root
+struct NumberRecord : Heap {
+    NumberRecord* next;
+    int key;
+    intptr_t value;
+};
+
+class SparseArray : public ChainedTable<SparseArray, NumberRecord, int>
 {
 public:
     SparseArray() = default;
-    SparseArray(const SparseArray& other);
-    ~SparseArray() override;
-    SparseArray& operator=(const SparseArray& other);
-    SparseArray& operator+=(const SparseArray& other);
-    bool operator==(const SparseArray& other) const; // also the same order
+    SparseArray(const SparseArray& other) : ChainedTable() { *this += other; }
+    SparseArray& operator=(const SparseArray& other) { return becomeCopyOf(other), *this; }
 
-    int count() const { return entries; }
-    void erase();
+    void erase() { eraseRecords(); }
     void set(int key, intptr_t value);
     bool hasKey(int key) const;
     intptr_t find(int key) const;      // 0 when absent
@@ -28,27 +27,15 @@ public:
     intptr_t remove(int key);          // the value, or 0
     void removeData(intptr_t value);
     void getKeys(SimpleArray& out) const;
-    void getData(SimpleArray& out) const; // each value once, without 0
-
-    // Entries for which the function answers false are removed.
-    void forEach(bool (*function)(int key, intptr_t* value, intptr_t data), intptr_t data);
 
 private:
-    struct Record : Heap {
-        Record* next;
-        int key;
-        intptr_t value;
-    };
+    friend ChainedTable;
 
-    template<typename Visit> void visit(Visit function) const;
-    Record*& bucketOf(int key) { return buckets[static_cast<unsigned>(key) % buckets.size()]; }
-    Record* locate(int key) const;
-    void unlink(Record* record); // and frees it
+    NumberRecord*& chainOf(int key) { return order[static_cast<unsigned>(key) % order.size()]; }
+    NumberRecord* locate(int key) const;
+    void add(const NumberRecord& record) { set(record.key, record.value); }
+    void unlink(NumberRecord* record);
     void resize(size_t size);
-    void shrink();
-
-    int entries = 0;
-    std::vector<Record*> buckets; // the first of each chain
 };
 
 template<class T> class TSparseArray : public SparseArray
