@@ -14,16 +14,16 @@ namespace
 enum { SIZE = 1, NAME = 2, DOUBLE = 3, PLUGGED = 10, FIXED = 11, ASK = 12, HIDDEN = 13 };
 
 const LivePropertyInfo thingRows[] = {
-    {"size", SIZE, 0x10002, "number"},
-    {"name", NAME, 0x10001, "string"},
-    {"double", DOUBLE, 0x10005, "number,x:number"},
+    {"size", SIZE, LANGUAGE_SCRIPT | INFO_READWRITE, "number"},
+    {"name", NAME, LANGUAGE_SCRIPT | INFO_READONLY, "string"},
+    {"double", DOUBLE, LANGUAGE_SCRIPT | INFO_METHOD, "number,x:number"},
     {},
 };
 
 const LivePropertyInfo pluginRows[] = {
-    {"plugged", PLUGGED, 0x10002, "number"},
-    {"fixed", FIXED, 0x10001, "number"},
-    {"ask", ASK, 0x10005, "string"},
+    {"plugged", PLUGGED, LANGUAGE_SCRIPT | INFO_READWRITE, "number"},
+    {"fixed", FIXED, LANGUAGE_SCRIPT | INFO_READONLY, "number"},
+    {"ask", ASK, LANGUAGE_SCRIPT | INFO_METHOD, "string"},
     {},
 };
 
@@ -199,7 +199,8 @@ protected:
     Error error;
 };
 
-constexpr unsigned EVERYTHING = 0xF8010000;
+constexpr unsigned EVERYTHING = SELECT_METHODS | SELECT_READONLY | SELECT_READWRITE |
+                                SELECT_CONSTRUCTORS | SELECT_DONTENUM | LANGUAGE_SCRIPT;
 
 TEST_F(LiveObjects, NameAPropertyInErrors)
 {
@@ -221,7 +222,7 @@ TEST_F(LiveObjects, NameAPropertyInErrors)
     }
     thing->getPropertyText(text, SIZE, false);
     EXPECT_EQ(narrow(text), "size");
-    thing->getPropertyText(text, 0x1F800005, true);
+    thing->getPropertyText(text, ID_DYNAMIC + 5, true);
     EXPECT_EQ(narrow(text), "[528482309]");
     text = "before";
     plugin->getPropertyText(text, PLUGGED, false);
@@ -717,8 +718,10 @@ public:
     LiveObject* other = this;
 
 private:
-    static inline const LivePropertyInfo rows[] = {
-        {"toString", 1, 0x10065, nullptr}, {"valueOf", 2, 0x10065, nullptr}, {}};
+    static constexpr int BUILTIN = LANGUAGE_SCRIPT | MEMBER_DONTENUM | MEMBER_PERMANENT;
+    static inline const LivePropertyInfo rows[] = {{"toString", 1, BUILTIN | INFO_METHOD, nullptr},
+                                                   {"valueOf", 2, BUILTIN | INFO_METHOD, nullptr},
+                                                   {}};
     LivePropertyManager table;
 };
 

@@ -10,16 +10,20 @@ using namespace QxCore;
 namespace
 {
 
+constexpr int BUILTIN = LANGUAGE_SCRIPT | MEMBER_DONTENUM | MEMBER_PERMANENT;
+constexpr int OTHERLANGUAGE = 0x20000;
+constexpr int OWNKIND = 0x04000000; // what only a mask with the same bit lists
+
 const LivePropertyInfo rows[] = {
-    {"set", 15, 0x10065, "undefined,x:number"},
-    {"set", 16, 0x10065, "undefined,array:Array"},
-    {"set3", 16, 0x10065, "undefined,x:number,y:number,z:number"},
-    {"x", 1, 0x10062, "number"},
-    {"length", 2, 0x10061, "number"},
-    {"plain", 3, 0x2, nullptr},
-    {"other", 4, 0x20002, nullptr},
-    {"maker", 5, 0x85, nullptr},
-    {"exotic", 6, 0x04000003, nullptr},
+    {"set", 15, BUILTIN | INFO_METHOD, "undefined,x:number"},
+    {"set", 16, BUILTIN | INFO_METHOD, "undefined,array:Array"},
+    {"set3", 16, BUILTIN | INFO_METHOD, "undefined,x:number,y:number,z:number"},
+    {"x", 1, BUILTIN | INFO_READWRITE, "number"},
+    {"length", 2, BUILTIN | INFO_READONLY, "number"},
+    {"plain", 3, INFO_READWRITE, nullptr},
+    {"other", 4, OTHERLANGUAGE | INFO_READWRITE, nullptr},
+    {"maker", 5, int(MEMBER_CONSTRUCTOR) | INFO_METHOD, nullptr},
+    {"exotic", 6, OWNKIND | INFO_CREATEONLY, nullptr},
     {},
 };
 
@@ -58,10 +62,10 @@ TEST(PropertyTables, AnswerAlikeBeforeAndAfterAMemberIsRegistered)
     for (const bool hashed : {false, true}) {
         SCOPED_TRACE(hashed);
         if (hashed)
-            table.registerProperty("late", 100, 0x10062, "string");
+            table.registerProperty("late", 100, BUILTIN | INFO_READWRITE, "string");
         EXPECT_EQ(find(table, "x", LANGUAGE_SCRIPT), "1 2");
         EXPECT_EQ(find(table, "X", LANGUAGE_SCRIPT), "none");
-        EXPECT_EQ(find(table, "length", 0x70000), "2 1");
+        EXPECT_EQ(find(table, "length", LANGUAGES_REFLECTED), "2 1");
         EXPECT_EQ(find(table, "plain", LANGUAGE_SCRIPT), "3 2");
         EXPECT_EQ(find(table, "PLAIN", SELECT_IGNORECASE), "3 2");
         EXPECT_EQ(find(table, "PLAIN", SELECT_IGNORECASE | LANGUAGE_SCRIPT), "none");
@@ -76,7 +80,8 @@ TEST(PropertyTables, AnswerAlikeBeforeAndAfterAMemberIsRegistered)
         EXPECT_EQ(table.getType(6), INFO_CREATEONLY);
         EXPECT_EQ(table.getType(77), INFO_UNKNOWN);
 
-        const auto member = InterfacePtr<ServiceInfo>::own(table.getServiceInfo(16, 0x70000));
+        const auto member =
+            InterfacePtr<ServiceInfo>::own(table.getServiceInfo(16, LANGUAGES_REFLECTED));
         ASSERT_TRUE(member);
         EXPECT_EQ(member->getType(), INFO_METHOD);
         EXPECT_EQ(member->getParamCount(), 1);
@@ -93,32 +98,33 @@ TEST(PropertyTables, ListWhatTheMaskSelects)
         unsigned mask;
         std::vector<int> expected;
     } cases[] = {
-        {0x88010000, {15, 16, 16, 1, 2}},
-        {0x08010000, {15, 16, 16, 1, 2}}, // whatever their kind
-        {0x60010000, {3}},
-        {0xE8000000, {3}},
-        {0x20020000, {3, 4}},
-        {0x90010000, {5}},
-        {0x04000000, {6}},
+        {SELECT_METHODS | SELECT_DONTENUM | LANGUAGE_SCRIPT, {15, 16, 16, 1, 2}},
+        {SELECT_DONTENUM | LANGUAGE_SCRIPT, {15, 16, 16, 1, 2}}, // whatever their kind
+        {SELECT_READONLY | SELECT_READWRITE | LANGUAGE_SCRIPT, {3}},
+        {SELECT_METHODS | SELECT_READONLY | SELECT_READWRITE | SELECT_DONTENUM, {3}},
+        {SELECT_READWRITE | OTHERLANGUAGE, {3, 4}},
+        {SELECT_METHODS | SELECT_CONSTRUCTORS | LANGUAGE_SCRIPT, {5}},
+        {OWNKIND, {6}},
     };
     for (const auto& row : cases)
         EXPECT_EQ(list(table, row.mask), row.expected) << std::hex << row.mask;
 
-    table.registerProperty(nullptr, 100, 0x10085, nullptr);
-    std::vector<int> ids = list(table, 0x88010000);
+    table.registerProperty(nullptr, 100, LANGUAGE_SCRIPT | MEMBER_CONSTRUCTOR | INFO_METHOD,
+                           nullptr);
+    std::vector<int> ids = list(table, SELECT_METHODS | SELECT_DONTENUM | LANGUAGE_SCRIPT);
     std::sort(ids.begin(), ids.end());
     EXPECT_EQ(ids, (std::vector<int>{1, 2, 15, 16}));
 }
 
 TEST(PropertyTables, OfOneNameShowTheFirstRowThatTheMaskMaySee)
 {
-    const LivePropertyInfo overloads[] = {{"set", 1, 0x20005, nullptr},
-                                          {"set", 2, 0x10005, nullptr},
-                                          {"set", 3, 0x10005, nullptr},
+    const LivePropertyInfo overloads[] = {{"set", 1, OTHERLANGUAGE | INFO_METHOD, nullptr},
+                                          {"set", 2, LANGUAGE_SCRIPT | INFO_METHOD, nullptr},
+                                          {"set", 3, LANGUAGE_SCRIPT | INFO_METHOD, nullptr},
                                           {}};
     const LivePropertyManager table(overloads);
-    EXPECT_EQ(find(table, "set", 0x10000), "2 5");
-    EXPECT_EQ(find(table, "set", 0x70000), "1 5");
+    EXPECT_EQ(find(table, "set", LANGUAGE_SCRIPT), "2 5");
+    EXPECT_EQ(find(table, "set", LANGUAGES_REFLECTED), "1 5");
     EXPECT_EQ(find(table, "set", 0), "none");
 }
 
@@ -126,14 +132,15 @@ TEST(PropertyTables, KeepTheFirstKindOfAnIdAndTheLastIdOfAName)
 {
     LivePropertyManager table;
     EXPECT_EQ(find(table, "a", LANGUAGE_SCRIPT), "none");
-    table.registerProperty("a", 7, 0x10061, "number");
-    table.registerProperty("b", 7, 0x20062, "string");
+    table.registerProperty("a", 7, BUILTIN | INFO_READONLY, "number");
+    table.registerProperty(
+        "b", 7, OTHERLANGUAGE | MEMBER_DONTENUM | MEMBER_PERMANENT | INFO_READWRITE, "string");
     EXPECT_EQ(find(table, "a", 0), "7 1");
-    EXPECT_EQ(find(table, "b", 0x20000), "7 1");
-    const auto member = InterfacePtr<ServiceInfo>::own(table.getServiceInfo(7, 0x20000));
+    EXPECT_EQ(find(table, "b", OTHERLANGUAGE), "7 1");
+    const auto member = InterfacePtr<ServiceInfo>::own(table.getServiceInfo(7, OTHERLANGUAGE));
     EXPECT_EQ(member->getTypeInfo()->getDataType(), TYPE_NUMBER);
 
-    table.registerProperty("a", 8, 0x10062, nullptr);
+    table.registerProperty("a", 8, BUILTIN | INFO_READWRITE, nullptr);
     EXPECT_EQ(find(table, "a", LANGUAGE_SCRIPT), "8 2");
 
     table.registerProperties(rows);
@@ -143,8 +150,8 @@ TEST(PropertyTables, KeepTheFirstKindOfAnIdAndTheLastIdOfAName)
 
 TEST(PropertyTables, KnowWhetherTheyHoldOperators)
 {
-    const LivePropertyInfo adding[] = {{"+", OPERATOR_ADD, 0x65, nullptr}, {}};
-    const LivePropertyInfo beyond[] = {{"?", OPERATOR_BITXOR + 1, 0x65, nullptr}, {}};
+    const LivePropertyInfo adding[] = {{"+", OPERATOR_ADD, INFO_METHOD, nullptr}, {}};
+    const LivePropertyInfo beyond[] = {{"?", OPERATOR_BITXOR + 1, INFO_METHOD, nullptr}, {}};
     EXPECT_FALSE(LivePropertyManager().hasOperators());
     EXPECT_TRUE(LivePropertyManager(adding).hasOperators());
     LivePropertyManager table(beyond);
@@ -160,12 +167,12 @@ TEST(PropertyTables, KnowWhetherTheyHoldOperators)
 
 TEST(PropertyTables, MayUseTheMemoryOfAnEarlierTable)
 {
-    LivePropertyInfo table[] = {{"a", 1, 2, nullptr}, {}};
+    LivePropertyInfo table[] = {{"a", 1, INFO_READWRITE, nullptr}, {}};
     auto manager = std::make_unique<LivePropertyManager>(table);
     EXPECT_EQ(find(*manager, "a", 0), "1 2");
     manager->registerProperties(rows);
     EXPECT_EQ(find(*manager, "x", LANGUAGE_SCRIPT), "1 2");
-    table[0] = {"b", 2, 1, nullptr};
+    table[0] = {"b", 2, INFO_READONLY, nullptr};
     manager = std::make_unique<LivePropertyManager>(table);
     EXPECT_EQ(find(*manager, "a", 0), "none");
     EXPECT_EQ(find(*manager, "b", 0), "2 1");

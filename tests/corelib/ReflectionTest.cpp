@@ -24,7 +24,9 @@ std::string classOf(const TypeInfo& type)
     return narrow(name);
 }
 
-const LivePropertyInfo rows[] = {{"length", 1, 0x10061, "number"}, {}};
+const LivePropertyInfo rows[] = {
+    {"length", 1, LANGUAGE_SCRIPT | MEMBER_DONTENUM | MEMBER_PERMANENT | INFO_READONLY, "number"},
+    {}};
 
 class Vector : public LiveObject
 {
@@ -65,7 +67,7 @@ TEST_F(Reflection, ShowsTheMembersOfTheTable)
 TEST_F(Reflection, ShowsDynamicPropertiesWithTheirValues)
 {
     const auto list = own(new LiveArray("List", 0, false));
-    object->put("list", Variant(*list, 0), 0x10000 | MEMBER_STORED, nullptr);
+    object->put("list", Variant(*list, 0), LANGUAGE_SCRIPT | MEMBER_STORED, nullptr);
     object->put("number", Variant(1), 0, nullptr);
     const auto first = member("list"), second = member("number");
     ASSERT_NE(first.get(), second.get());

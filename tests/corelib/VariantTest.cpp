@@ -139,28 +139,32 @@ TEST(Variants, ClampIntegers)
 
 TEST(Variants, ClassifyTheirNumbers)
 {
+    constexpr int NATURAL = ATTR_INT | ATTR_UNSIGNED;
     struct {
         double value;
         int attributes;
     } const rows[] = {
-        {5, 0x87},    {-5, 0x83},   {0.5, 0x81}, {3e9, 0x85},  {5e9, 0x81},
-        {-0.0, 0x87}, {NONE, 0x88}, {INF, 0x90}, {-INF, 0xA0},
+        {5, NATURAL | NUM_FINITE}, {-5, ATTR_INT | int(NUM_FINITE)},
+        {0.5, NUM_FINITE},         {3e9, ATTR_UNSIGNED | int(NUM_FINITE)},
+        {5e9, NUM_FINITE},         {-0.0, NATURAL | NUM_FINITE},
+        {NONE, NUM_NAN},           {INF, NUM_POSINFINITY},
+        {-INF, NUM_NEGINFINITY},
     };
     for (const auto& [number, attributes] : rows) {
         const Variant value(number);
         value.setNumAttrs();
-        EXPECT_EQ(value.attributes, attributes) << number;
+        EXPECT_EQ(value.attributes, ATTR_COMPUTED | attributes) << number;
     }
-    EXPECT_EQ(Variant(5).attributes, 6);
-    EXPECT_EQ(Variant(-5).attributes, 2);
+    EXPECT_EQ(Variant(5).attributes, NATURAL);
+    EXPECT_EQ(Variant(-5).attributes, ATTR_INT);
     Variant value;
     value.setInteger(3000000000u);
-    EXPECT_EQ(value.attributes, 4);
+    EXPECT_EQ(value.attributes, ATTR_UNSIGNED);
     value.setMinus0();
-    EXPECT_EQ(value.attributes, 0xC0);
+    EXPECT_EQ(value.attributes, ATTR_COMPUTED | int(NUM_MINUS0));
     EXPECT_TRUE(value.doIsMinus0() && value == Variant(0) && value.compare(0) == 0);
     value.setNaN();
-    EXPECT_EQ(value.attributes, 0x88);
+    EXPECT_EQ(value.attributes, ATTR_COMPUTED | int(NUM_NAN));
 }
 
 TEST(Variants, TakeValuesFromInsideThemselves)
@@ -287,7 +291,7 @@ TEST(Variants, KnowWhatScriptObjectsStandFor)
     EXPECT_EQ(value.getDataType(), TYPE_ARRAY);
     EXPECT_EQ(value.getArray()->length(), 2u);
     EXPECT_EQ(value.validate(TYPE_ARRAY), 0);
-    EXPECT_EQ(value.validate(TYPE_OBJECT), 47);
+    EXPECT_EQ(value.validate(TYPE_OBJECT), ERR_TYPEMISMATCH);
     script.live->release();
     script.live = nullptr;
 
@@ -381,7 +385,7 @@ TEST(Variants, HoldUnitValues)
     value.convert(TYPE_LIVEOBJECT);
     EXPECT_EQ(value.tag(), TYPE_LIVEOBJECT);
     EXPECT_EQ(value.validate(TYPE_UNITVALUE), 0);
-    EXPECT_EQ(value.validate(TYPE_NUMBER), 47);
+    EXPECT_EQ(value.validate(TYPE_NUMBER), ERR_TYPEMISMATCH);
     value.convert(TYPE_UNITVALUE);
     EXPECT_EQ(shown(value.toString()), "2.5 cm");
     value = 7;
@@ -443,11 +447,11 @@ TEST(Variants, AreValidated)
 {
     const Variant large(2147483648.0);
     EXPECT_EQ(large.validate(0u, 4294967295u), 0);
-    EXPECT_EQ(large.validate(0, 2147483647), 47);
-    EXPECT_EQ(Variant(0.5).validate(0, 1), 47);
-    EXPECT_EQ(Variant(5).validate(0, 4), 41);
-    EXPECT_EQ(Variant("5").validate(0.0, 9.0), 47);
-    EXPECT_EQ(Variant(NONE).validate(0.0, 1.0), 41);
+    EXPECT_EQ(large.validate(0, 2147483647), ERR_TYPEMISMATCH);
+    EXPECT_EQ(Variant(0.5).validate(0, 1), ERR_TYPEMISMATCH);
+    EXPECT_EQ(Variant(5).validate(0, 4), ERR_OUTOFRANGE);
+    EXPECT_EQ(Variant("5").validate(0.0, 9.0), ERR_TYPEMISMATCH);
+    EXPECT_EQ(Variant(NONE).validate(0.0, 1.0), ERR_OUTOFRANGE);
     EXPECT_EQ(Variant(0.5).validate(0.0, 1.0), 0);
 }
 
@@ -469,9 +473,9 @@ TEST(Variants, HandOverThePropertiesOfObjects)
     EXPECT_EQ(shown(value.toString()), "text");
     EXPECT_EQ(error.code(), 0);
 
-    EXPECT_EQ(Variant("abc").getObjectProperties(table, 0, &error), 21);
+    EXPECT_EQ(Variant("abc").getObjectProperties(table, 0, &error), ERR_NOTOBJECT);
     EXPECT_EQ(shown(error.first()->message), "abc is not an object");
-    EXPECT_EQ(value.setObjectProperties(table, nullptr), 21);
+    EXPECT_EQ(value.setObjectProperties(table, nullptr), ERR_NOTOBJECT);
     table.forEach(THashTable<Variant>::destroy, 0);
     from->release();
     to->release();

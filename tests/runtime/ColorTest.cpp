@@ -57,8 +57,9 @@ TEST_F(OwnedColor, OfASceneIsAnEntryOfItsTable)
         EXPECT_EQ(Write(scene, entry, true, {1, 0.5f, 0}), POINT3D(1, 128 / 255.0f, 0));
         EXPECT_EQ(scene->GetColor(entry), 0x80FFu) << entry;
     }
-    Write(scene, 2, true, {2, NAN, 1e30f}); // wraps; what is no colour counts as 0
-    EXPECT_EQ(scene->GetColor(2), 254u);
+    // What is too much wraps; what is no colour counts as 0.
+    Write(scene, SCENE_COLOR_WIREFRAME, true, {2, NAN, 1e30f});
+    EXPECT_EQ(scene->GetColor(SCENE_COLOR_WIREFRAME), 254u);
     EXPECT_EQ(Write(scene, V4E_COLOR_SCENEAMBIENT, true, {0.25f, 0.5f, 1}),
               POINT3D(0.25f, 0.5f, 1));
 }
@@ -66,27 +67,27 @@ TEST_F(OwnedColor, OfASceneIsAnEntryOfItsTable)
 TEST_F(OwnedColor, OfTheRenderOptions)
 {
     const std::pair<const char*, int> CASES[] = {
-        {"boundingBoxColor", 3},
-        {"clippingPlaneColor", 27},
-        {"clippingPlaneIntersectionColor", 26},
-        {"defaultAmbientColor", 12},
-        {"defaultDiffuseColor", 11},
-        {"defaultEmissiveColor", 21},
-        {"defaultSpecularColor", 13},
-        {"illustrationRenderModeFaceColor", 30},
-        {"illustrationRenderModeLineColor", 29},
-        {"pointsRenderModeColor", 5},
-        {"shadedIllustrationRenderModeLineColor", 31},
-        {"solidRenderModeLineColor", 10},
-        {"transparentBoundsRenderModeColor", 18},
-        {"wireframeRenderModeColor", 2},
-        {"xAxisColor", 14},
-        {"yAxisColor", 15},
-        {"zAxisColor", 16},
-        {"solidGridColorEven", 7},
-        {"solidGridColorOdd", 6},
-        {"transparentGridColorEven", 9},
-        {"transparentGridColorOdd", 8},
+        {"boundingBoxColor", SCENE_COLOR_BOUNDS},
+        {"clippingPlaneColor", SCENE_COLOR_CLIPPLANE},
+        {"clippingPlaneIntersectionColor", SCENE_COLOR_XSECTION},
+        {"defaultAmbientColor", SCENE_COLOR_AMBIENT},
+        {"defaultDiffuseColor", SCENE_COLOR_DIFFUSE},
+        {"defaultEmissiveColor", SCENE_COLOR_EMISSIVE},
+        {"defaultSpecularColor", SCENE_COLOR_SPECULAR},
+        {"illustrationRenderModeFaceColor", SCENE_COLOR_ILLUSTRATIONFACES},
+        {"illustrationRenderModeLineColor", SCENE_COLOR_ILLUSTRATIONLINES},
+        {"pointsRenderModeColor", SCENE_COLOR_VERTICES},
+        {"shadedIllustrationRenderModeLineColor", SCENE_COLOR_SHADEDILLUSTRATIONLINES},
+        {"solidRenderModeLineColor", SCENE_COLOR_LINES},
+        {"transparentBoundsRenderModeColor", SCENE_COLOR_TRANSPARENTBOUNDS},
+        {"wireframeRenderModeColor", SCENE_COLOR_WIREFRAME},
+        {"xAxisColor", SCENE_COLOR_XAXIS},
+        {"yAxisColor", SCENE_COLOR_YAXIS},
+        {"zAxisColor", SCENE_COLOR_ZAXIS},
+        {"solidGridColorEven", SCENE_COLOR_GRIDDARK},
+        {"solidGridColorOdd", SCENE_COLOR_GRIDLIGHT},
+        {"transparentGridColorEven", SCENE_COLOR_TRANSPARENTGRIDDARK},
+        {"transparentGridColorOdd", SCENE_COLOR_TRANSPARENTGRIDLIGHT},
     };
     const auto options = V4CNew<V4CWqRenderOptions>(nullptr, scene.get());
     for (const auto& [name, entry] : CASES) {
@@ -103,13 +104,16 @@ TEST_F(OwnedColor, OfAMaterialLightOrNode)
 {
     const POINT3D value(0.25f, 0.5f, 2);
     const e3_PTR<MATERIAL3D> material = e3Take(new MATERIAL3D(scene));
-    const std::pair<long, int> PARAMS[] = {{2, 200}, {3, 201}, {4, 215}, {5, 202}};
+    const std::pair<long, int> PARAMS[] = {{V4E_COLOR_AMBIENT, e3_PARAM_AMBIENT},
+                                           {V4E_COLOR_DIFFUSE, e3_PARAM_DIFFUSE},
+                                           {V4E_COLOR_EMISSIVE, e3_PARAM_EMISSIVE},
+                                           {V4E_COLOR_SPECULAR, e3_PARAM_SPECULAR}};
     for (const auto& [selector, param] : PARAMS) {
         EXPECT_EQ(Write(material, selector, false, value + POINT3D(selector, 0, 0)),
                   value + POINT3D(selector, 0, 0));
         EXPECT_EQ(e3GetPoint(material, param), value + POINT3D(selector, 0, 0));
     }
-    EXPECT_EQ(Write(material, 1, false, value), POINT3D(-1, -1, -1));
+    EXPECT_EQ(Write(material, V4E_COLOR_LIGHT, false, value), POINT3D(-1, -1, -1));
 
     const e3_PTR<e3_NODE> node = e3Take(new e3_NODE(scene));
     EXPECT_EQ(Write(node, V4E_COLOR_LIGHT, false, value), POINT3D(-1, -1, -1));
@@ -124,7 +128,7 @@ TEST_F(OwnedColor, OfAMaterialLightOrNode)
 TEST_F(OwnedColor, OutlivesItsObject)
 {
     e3_PTR<MATERIAL3D> material = e3Take(new MATERIAL3D(scene));
-    const auto color = V4CNew<V4CWqColorOwned>(nullptr, material.get(), 2, false);
+    const auto color = V4CNew<V4CWqColorOwned>(nullptr, material.get(), V4E_COLOR_AMBIENT, false);
     material = nullptr;
     QxCore::Variant result;
     EXPECT_EQ(color->get(QxCore::String("r"), result, nullptr), QxCore::ERR_INVALIDOBJECT);

@@ -53,7 +53,8 @@ TEST(ScriptVector, OfItsOwn)
 class OwnedVector : public testing::Test
 {
 protected:
-    using Kind = V4CWqVector3Owned::V4EOwnedVectorType;
+    using Vector = V4CWqVector3Owned;
+    using Kind = Vector::V4EOwnedVectorType;
 
     OwnedVector()
     {
@@ -63,10 +64,10 @@ protected:
         node->SetMatrix(&matrix, false);
     }
 
-    POINT3D Read(int kind) const { return Bind(kind)->Get(); }
-    QxCore::InterfacePtr<V4CWqVector3Owned> Bind(int kind) const
+    POINT3D Read(Kind kind) const { return Bind(kind)->Get(); }
+    QxCore::InterfacePtr<V4CWqVector3Owned> Bind(Kind kind) const
     {
-        return V4CNew<V4CWqVector3Owned>(nullptr, node, static_cast<Kind>(kind));
+        return V4CNew<V4CWqVector3Owned>(nullptr, node, kind);
     }
 
     RunningEngine engine;
@@ -80,14 +81,16 @@ TEST_F(OwnedVector, SeesCamerasAndLightsFromTheWorldAndTheirNode)
     const e3_PTR<LIGHT3D> light = e3Take(new LIGHT3D(scene));
     struct Case {
         e3_OBJECT* object;
-        int world, local;
+        Kind world, local;
         const POINT3D& stored;
         float offset; // directions don't move with the node
     };
     const Case CASES[] = {
-        {camera, 1, 2, camera->target, 5}, {camera, 6, 7, camera->origin, 5},
-        {camera, 8, 9, camera->up, 5},     {light, 3, 5, light->direction, 0},
-        {light, 6, 7, light->position, 5},
+        {camera, Vector::CAMERATARGET, Vector::CAMERATARGETLOCAL, camera->target, 5},
+        {camera, Vector::POSITION, Vector::POSITIONLOCAL, camera->origin, 5},
+        {camera, Vector::CAMERAUP, Vector::CAMERAUPLOCAL, camera->up, 5},
+        {light, Vector::LIGHTDIRECTION, Vector::LIGHTDIRECTIONLOCAL, light->direction, 0},
+        {light, Vector::POSITION, Vector::POSITIONLOCAL, light->position, 5},
     };
     for (const Case& c : CASES) {
         node->SetObject(c.object);
@@ -102,7 +105,7 @@ TEST_F(OwnedVector, SeesCamerasAndLightsFromTheWorldAndTheirNode)
 
 TEST_F(OwnedVector, OfNothingIsInvalid)
 {
-    const auto vector = Bind(6);
+    const auto vector = Bind(Vector::POSITION);
     QxCore::Variant result;
     EXPECT_EQ(vector->get(QxCore::String("x"), result, nullptr),
               QxCore::ERR_INVALIDOBJECT); // no camera or light
