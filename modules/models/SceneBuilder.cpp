@@ -440,9 +440,13 @@ void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
         std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
     if (!mesh->CreateLineMaterials())
         return;
-    for (uint32_t line = 0; line < mesh->linecount; ++line)
-        mesh->linematerials[line] =
-            GetMaterial(from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line]);
+    for (uint32_t line = 0; line < mesh->linecount; ++line) {
+        const uint32_t number = from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
+        // Without a colour of their own, lines get one that stands out from the background.
+        if (std::ranges::count(model.materials[number].values, int(e3_PARAM_DIFFUSE),
+                               &MODELVALUE::parameter))
+            mesh->linematerials[line] = GetMaterial(number);
+    }
 }
 
 // --- Materials

@@ -308,11 +308,13 @@ int SoftwareRenderer::DrawMeshEdges(TOBJ3D* mesh, uint32_t color, uint32_t edges
 void SoftwareRenderer::DrawMeshLines(TOBJ3D* mesh)
 {
     std::vector<SEGMENT> segments;
+    const uint32_t plain = mesh->scene ? mesh->scene->colors[SCENE_COLOR_LINES] : 0;
     for (uint32_t line = 0; mesh->lines && line < mesh->linecount; ++line) {
         const auto* const material = static_cast<MATERIAL3D*>(mesh->GetLineMaterial(line));
+        const bool hasOwn = material && material != mesh->GetSceneMaterial();
         const uint32_t color = mesh->linecolors ? Word(mesh->linecolors[line])
-                               : material       ? material->packedDiffuse
-                                                : 0;
+                               : hasOwn         ? material->packedDiffuse
+                                                : plain;
         const uint32_t size = mesh->lines[line] ? mesh->GetLineSize(line) : 0;
         for (uint32_t i = 1; i < size; ++i) {
             const uint32_t from = mesh->lines[line][i - 1], to = mesh->lines[line][i];

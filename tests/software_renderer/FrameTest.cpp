@@ -13,6 +13,7 @@
 #include <limits>
 #include <new>
 #include <numbers>
+#include <numeric>
 #include <span>
 
 using testing::AllOf;
@@ -253,6 +254,16 @@ TEST_F(SoftwareRenderer, LinesLieOnTheirFacesAndBehindOthers)
     EXPECT_THAT(Reds(45, lineRow, 110, 1, 0), Each(255)) << "and nowhere broken by its face";
     EXPECT_EQ(Pixel(100, 110) & 0xFFFFFF, WHITE);
     EXPECT_EQ(Pixel(100, 90), 0xFF000000 | GREEN) << "what lies behind stays hidden";
+}
+
+TEST_F(SoftwareRenderer, LinesWithoutAColorHaveThatOfTheScene)
+{
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene.get(), {At(50, 60), At(150, 60)}, {{0, 1, 1}});
+    mesh->CreateLines(1, 2, false);
+    std::iota(mesh->lines[0], mesh->lines[0] + 2, 0);
+    scene->colors[SCENE_COLOR_LINES] = RED;
+    Draw([&] { driver->DrawMeshLines(mesh.get()); });
+    EXPECT_EQ(Pixel(100, 60), 0xFF000000 | RED);
 }
 
 TEST_F(SoftwareRenderer, ShowsThePointsOfAMesh)
