@@ -529,6 +529,7 @@ TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material)
     stream->Seek(0, e3_SEEK_START);
     FTINFO query;
     query.kind = E3_FORMAT_PICTURE;
+    query.hint = e3GetFileFormat_ByName(Wide(from.name).c_str(), &query); // older TGA has no mark
     const FILETYPE* const type = e3GetFileFormat(stream, &query);
     if (!type)
         return nullptr;

@@ -4,9 +4,11 @@
 #include "TempFolder.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <minizip/zip.h>
 #include <sys/wait.h>
 #include <tuple>
 
@@ -437,6 +439,78 @@ TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
     }
 }
 
+// X3D lists addresses, each in quotes, of which the first good one counts. Older TGA files begin
+// with no mark.
+TEST_F(MaterialTest, FindsPicturesInX3dAndInsideFbx)
+{
+    std::filesystem::copy(MODELS + "glTF2/BoxTexcoords-glTF/texture.png", folder.File("a.png"));
+    for (const char* const list :
+         {"'\"a.png\"'", "'\"b.png\" \"a.png\"'", "\"&quot;a.png&quot;\""}) {
+        const MATERIAL3D& material = Read(
+            "a.x3d", std::string("<?xml version=\"1.0\"?><X3D><Scene><Shape><Appearance><Material/>"
+                                 "<ImageTexture url=") +
+                         list +
+                         "/></Appearance><IndexedFaceSet coordIndex=\"0 1 2 -1\"><Coordinate "
+                         "point=\"0 0 0 1 0 0 0 1 0\"/></IndexedFaceSet></Shape></Scene></X3D>");
+        EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << list;
+    }
+    EXPECT_TRUE(Read(MODELS + "FBX/box_orphant_embedded_texture.fbx").maps[MAP_DIFFUSE].picture);
+}
+
+TEST_F(ModelTest, HasTheUnitThatItsFileTells)
+{
+    const TempFolder folder;
+    const zipFile zip = zipOpen64(folder.File("inches.3mf").c_str(), APPEND_STATUS_CREATE);
+    const auto add = [&](const char* name, const std::string& text) {
+        zipOpenNewFileInZip64(zip, name, nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 1,
+                              false);
+        zipWriteInFileInZip(zip, text.data(), unsigned(text.size()));
+        zipCloseFileInZip(zip);
+    };
+    add("_rels/.rels", "<Relationships><Relationship Target=\"/3D/3dmodel.model\" Id=\"a\" Type="
+                       "\"http://schemas.microsoft.com/3dmanufacturing/2013/01/3dmodel\"/>"
+                       "</Relationships>");
+    add("3D/3dmodel.model",
+        "<model unit=\"inch\"><resources><object id=\"1\" type=\"model\"><mesh><vertices>"
+        "<vertex x=\"0\" y=\"0\" z=\"0\"/><vertex x=\"1\" y=\"0\" z=\"0\"/>"
+        "<vertex x=\"0\" y=\"1\" z=\"0\"/></vertices><triangles>"
+        "<triangle v1=\"0\" v2=\"1\" v3=\"2\"/></triangles></mesh></object></resources>"
+        "<build><item objectid=\"1\"/></build></model>");
+    zipClose(zip, nullptr);
+    const std::pair<std::string, float> files[] = {{folder.File("inches.3mf"), 0.0254f},
+                                                   {MODELS + "AMF/test_with_mat.amf", 0.0254f},
+                                                   {MODELS + "AMF/test1.amf", 0.001f},
+                                                   {MODELS + "X3D/ComputerKeyboard.x3d", 1}};
+    for (const auto& [file, unit] : files) {
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(file)) << file;
+        EXPECT_FLOAT_EQ(scene->unitScale, unit) << file;
+    }
+}
+
+TEST_F(ModelTest, AmfHasAllItsVolumesInTheirColors)
+{
+    ASSERT_TRUE(Load(MODELS + "AMF/test_with_mat.amf"));
+    const TOBJ3D& pyramid = *GetMeshes().at(0);
+    EXPECT_EQ(pyramid.facecount, 8u);
+    EXPECT_EQ(pyramid.colorcount, 2u);
+    scene.reset(new TSCENE3D(nullptr));
+    ASSERT_TRUE(Load(MODELS + "AMF/test1.amf"));
+    EXPECT_EQ(GetMeshes().at(0)->colorcount, 0u) << "the file has none";
+}
+
+TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)
+{
+    std::string ply = "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\n"
+                      "property float y\nproperty float z\nend_header\n";
+    const uint32_t begin = 0x3F80000A; // a little more than 1
+    const POINT3D point(std::bit_cast<float>(begin), 2, 3);
+    ply.append(reinterpret_cast<const char*>(&point), sizeof point);
+    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateFromMemory(ply.data(), uint32_t(ply.size())));
+    ASSERT_TRUE(Load(stream));
+    EXPECT_EQ(GetMeshes().at(0)->points[0], point);
+}
+
 TEST_F(ModelTest, LeavesOutWhatItsProgramDoesNotShow)
 {
     ASSERT_TRUE(Load(MODELS + "3DS/cube_with_diffuse_texture.3DS"));
@@ -444,6 +518,7 @@ TEST_F(ModelTest, LeavesOutWhatItsProgramDoesNotShow)
     scene.reset(new TSCENE3D(nullptr));
     ASSERT_TRUE(Load(MODELS + "BLEND/BlenderDefault_250.blend"));
     EXPECT_EQ(GetMeshes().at(0)->colorcount, 0u) << "its black corners";
+    EXPECT_EQ(GetMeshes().at(0)->normalcount, 0u) << "round ones for a cube";
 }
 
 TEST_F(ModelTest, PointCloudsAreSeenInTheirColors)

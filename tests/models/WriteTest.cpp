@@ -522,7 +522,7 @@ TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
     if (GetParam().mostPictures < 2) // STL and PLY have one part
         return;
     const e3_PTR<TOBJ3D> mesh = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
-    for (const wchar_t* const name : {L"left", L"right"}) {
+    for (const wchar_t* const name : {L"left wheel", L"right wheel"}) {
         e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
         node->SetNameW(name);
         node->SetObject(mesh);
@@ -532,7 +532,7 @@ TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
     for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
         if (node->CastObject(e3_TYPE_MESH))
             names.insert(node->name.GetBuffer());
-    EXPECT_EQ(names, (std::set<std::wstring>{L"left", L"right"}));
+    EXPECT_EQ(names, (std::set<std::wstring>{L"left wheel", L"right wheel"}));
 }
 
 // Each has a mesh and a material of its own.

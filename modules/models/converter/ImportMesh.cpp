@@ -111,7 +111,8 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
 {
     PARTS parts;
     uint32_t vertexCount = 0, channelCount = 0, faceCount = 0;
-    bool hasNormals = type != "stl" && type != "3ds"; // there they only say how the triangles lie
+    // Of stl and 3ds they only say how the triangles lie, of blend they make flat faces round.
+    bool hasNormals = type != "stl" && type != "3ds" && type != "blend";
     bool hasColors = false;
     for (const unsigned index : indices) {
         const aiMesh* const mesh = scene.mMeshes[index];

@@ -15,6 +15,7 @@
 #include "ModelFile.h"
 #include "Obj.h"
 #include "Stl.h"
+#include "XmlFile.h"
 
 #include <algorithm>
 #include <assimp/Importer.hpp>
@@ -125,9 +126,14 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     if (!scene || !scene->mRootNode)
         return nullptr;
     PutUsedCoordinatesFirst(*scene);
-    if (TypeOf(name) == "blend") // which shows colours of corners only on demand
-        for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
+    const std::string_view type = TypeOf(name);
+    for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
+        // Blender shows colours of corners only on demand, and AMF parts without a colour get one
+        // that can't be seen.
+        const std::span colors(mesh->mColors[0], mesh->mColors[0] ? mesh->mNumVertices : 0);
+        if (type == "blend" || (type == "amf" && std::ranges::none_of(colors, &aiColor4D::a)))
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
+    }
     CutLargeFaces(*scene);
     return scene;
 }
@@ -159,7 +165,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
 {
     const std::string_view type = TypeOf(name);
     MODEL model;
-    const ModelFiles files(name, file, folder);
+    const XMLFILE xml = ReadXml(file, type, ModelFiles(name, file, folder));
+    const ModelFiles files(name, xml.text, folder);
     auto& importer = *new Assimp::Importer; // has the scene
     const aiScene* const scene = LoadScene(importer, files, name);
     if (!scene) {
@@ -176,10 +183,28 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         return model;
     }
     import.ImportClips(model);
+    if (xml.unit > 0)
+        model.unit = xml.unit;
+    for (MODELNODE& node : model.nodes)
+        if (const auto found = xml.names.find(std::string(node.name)); found != xml.names.end())
+            node.name = Keep(std::string(found->second));
     const std::string_view top = model.nodes[0].name;
     if (top.empty() || top[0] == '<') // Assimp's, such as <STL_BINARY>
         model.nodes[0].name = Keep(std::string(name));
     return model;
+}
+
+// Assimp takes away one end of a line behind the header of binary PLY files, though it can be the
+// first byte of a number. So this gets one more.
+std::span<const char> KeepFirstByte(std::span<const char> ply)
+{
+    constexpr std::string_view END = "end_header\n";
+    const std::string_view text(ply.data(), ply.size());
+    const size_t data = text.find(END) + END.size();
+    if (data < END.size() || data >= text.size() || text[data] != '\n' ||
+        text.substr(0, data).find("format binary") == text.npos)
+        return ply;
+    return Keep(std::string(text.substr(0, data)) + std::string(text.substr(data - 1)));
 }
 
 MODEL Read(const std::string& name, const std::string& folder)
@@ -202,7 +227,7 @@ MODEL Read(const std::string& name, const std::string& folder)
                 return model;
             }
         }
-    return ReadWithAssimp(file, name, folder);
+    return ReadWithAssimp(type == "ply" ? KeepFirstByte(file) : file, name, folder);
 }
 
 MODELFILES Write(const std::string& name)
