@@ -247,10 +247,18 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     if (!stream)
         return Loading::Failed;
     V4CConversionSettings settings;
+    std::string report; // such as what files the model lacks
+    const auto listen = [](const wchar_t* text, void* report) {
+        Print(Narrow(text));
+        *static_cast<std::string*>(report) += Narrow(text);
+    };
+    instance->SetApplicationDebugPrintHandler(listen, &report);
     const bool isKnown = instance->LoadObject(stream.get(), add, &settings);
+    instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
     if (isStopped)
         return Loading::Stopped;
     if (isKnown && settings.status != 2) {
+        error = report.substr(0, report.find('\n')); // the console has all
         int lights = V4E_LIGHTING_NONE;
         instance->GetParameter(V4E_PARAMETER_LIGHTING, &lights, nullptr);
         SetLights(instance, lights); // they are new
@@ -303,7 +311,7 @@ static Loading OpenOne(const std::string& path, bool add, std::string& error)
 void OpenFile(const std::string& path, bool add)
 {
     std::string error;
-    if (OpenOne(path, add, error) == Loading::Failed)
+    if (OpenOne(path, add, error) != Loading::Stopped && !error.empty())
         Complain(error);
 }
 
@@ -317,7 +325,7 @@ void OpenFiles(const std::vector<std::string>& paths)
         if (result == Loading::Stopped)
             break;
         hasModel = hasModel || result == Loading::Done;
-        if (result == Loading::Failed)
+        if (!error.empty())
             errors += (errors.empty() ? "" : "\n") + error;
     }
     if (!errors.empty())

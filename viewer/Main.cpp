@@ -116,8 +116,10 @@ int Paint(const OPTIONS& options)
     bool isDone = instance;
     for (char** path = options.models; isDone && *path; ++path)
         isDone = Load(instance, *path, path != options.models, error) == Loading::Done;
-    if (isDone)
+    if (isDone) {
+        error.clear(); // what a model lacks is printed already
         LookFrom(instance, V4E_VIEW_NONE);
+    }
     isDone = isDone && Apply(options, instance, error) &&
              SavePicture(instance, options.output, width, height, error);
     V4CRetireInstanceRT(instance);

@@ -24,8 +24,6 @@ bool AskMetaKey(V4EMetaKey key, void*)
     return state & (key == V4E_METAKEY_SHIFT ? GDK_SHIFT_MASK : GDK_CONTROL_MASK);
 }
 
-void PrintText(const wchar_t* text, void*) { Print(Narrow(text)); }
-
 void ParameterChanged(V4EParameterSelector selector, void*)
 {
     if (selector == V4E_PARAMETER_CROSSSECTION)
@@ -176,6 +174,8 @@ constexpr MOVE moves[] = {
 } // namespace
 
 // --- The shown instance
+
+void PrintText(const wchar_t* text, void*) { Print(Narrow(text)); }
 
 V4CRuntimeInstance* NewInstance()
 {

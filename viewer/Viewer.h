@@ -50,7 +50,8 @@ bool ViewKey(const GdkEventKey* event, bool down); // true: it moved the camera
 // --- Load and save
 
 enum class Loading { Done, Stopped, Failed };
-// Reads a file into the instance; what went wrong is said in words.
+// Reads a file into the instance; what went wrong is said in words, also what a model lacks that is
+// there.
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error);
 void OpenFile(const std::string& path, bool add);      // in the window, with progress and Stop
 void OpenFiles(const std::vector<std::string>& paths); // the first model, and the others beside it
@@ -102,6 +103,7 @@ void FillAnimation();
 void ShowTime(); // while it plays
 GtkWidget* MakeConsole();
 void Print(std::string text);
+void PrintText(const wchar_t* text, void*);       // as the runtime does
 std::string Evaluate(const std::string& script);  // its value as text
 double EvaluateNumber(const std::string& script); // 0 when it has none
 void SetMeasureHandlers(V4CRuntimeInstance* instance);

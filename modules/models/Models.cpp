@@ -108,7 +108,7 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     if (!reader.IsGood() || !builder.Build())
         return fail("it is damaged");
     if (const std::string missing = builder.GetMissing(); !missing.empty())
-        Tell(context, "warning", shownName + " needs what can't be found or read: " + missing);
+        Tell(context, "warning", shownName + " needs files that can't be found or read: " + missing);
     return true;
 }
 
