@@ -41,7 +41,7 @@ void SetNormalsOfFace(TOBJ3D& mesh, const POINT3D* points, uint32_t first, uint3
         whole += across;
         hasNarrow |= isNarrow;
     }
-    if (!hasNarrow || end - first == 1 || !(whole.Length() > 0))
+    if (!hasNarrow || !(whole.Length() > 0))
         return;
     const POINT3D normal(whole.Normalize());
     for (uint32_t triangle = first; triangle < end; ++triangle)
@@ -49,7 +49,7 @@ void SetNormalsOfFace(TOBJ3D& mesh, const POINT3D* points, uint32_t first, uint3
             mesh.trinormals[triangle] = normal;
 }
 
-// The triangles of a face follow each other.
+// The triangles of a face follow each other. Most faces have one.
 void SetTriangleNormals(TOBJ3D& mesh, const POINT3D* points)
 {
     const auto beginsFace = [&mesh](uint32_t triangle) {
@@ -62,7 +62,12 @@ void SetTriangleNormals(TOBJ3D& mesh, const POINT3D* points)
                 continue;
             while (next < mesh.tricount && !beginsFace(next))
                 ++next;
-            SetNormalsOfFace(mesh, points, first, next);
+            if (next - first > 1)
+                SetNormalsOfFace(mesh, points, first, next);
+            else
+                CalcFaceNormal(&points[mesh.GetTriPoint(first, 0)],
+                               &points[mesh.GetTriPoint(first, 1)],
+                               &points[mesh.GetTriPoint(first, 2)], &mesh.trinormals[first]);
         }
     });
 }
