@@ -188,17 +188,6 @@ bool EndWork()
     return std::exchange(isStopped, false);
 }
 
-bool HasHiddenParts()
-{
-    for (long i = model->GetNumNodes(); i-- > 0;) {
-        int isVisible = 1;
-        model->GetNodeParam(model->GetNthNode(i), V4E_NODE_VISIBLE, &isVisible);
-        if (!isVisible)
-            return true;
-    }
-    return false;
-}
-
 // Chosen parts have another colour, which isn't theirs. Scripts that hear of the picture may remove
 // them meanwhile.
 class Unselected

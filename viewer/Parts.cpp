@@ -314,6 +314,21 @@ void RefreshParts()
     gtk_widget_queue_draw(tree);
 }
 
+// The section's plane is no part.
+bool HasHiddenParts()
+{
+    for (std::vector<void*> open{model->GetSceneRoot()}; !open.empty();) {
+        void* const above = open.back();
+        open.pop_back();
+        for (long i = model->GetNumChildrenFiltered(above, V4E_FILTER_ANY); i-- > 0;) {
+            open.push_back(model->GetNthChildFiltered(above, i, V4E_FILTER_ANY));
+            if (!GetInt(open.back(), V4E_NODE_VISIBLE))
+                return true;
+        }
+    }
+    return false;
+}
+
 void* ChosenPart()
 {
     GtkTreeSelection* const selection = gtk_tree_view_get_selection(GTK_TREE_VIEW(tree));

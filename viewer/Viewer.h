@@ -88,6 +88,7 @@ void RefreshParts(); // after a script may have changed the nodes
 void* ChosenPart();
 void ChoosePart(void* node); // null: none
 void ShowDetails();          // of the chosen part
+bool HasHiddenParts();
 
 // --- Scripts: what they add to the window
 

@@ -1009,6 +1009,12 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
             EXPECT_EQ(person.wasAsked, isThere);
             EXPECT_TRUE(Says(window, name + ".glb is saved, with the hidden parts."));
         }
+    Choose("show-all");
+    Choose("section"); // whose plane is hidden
+    const Person person(folder.File("whole.glb"));
+    Choose("save-model");
+    EXPECT_TRUE(Says(window, "whole.glb is saved."));
+    Choose("section");
     Complain("Something else has failed.");
     EXPECT_FALSE(Says(window, "part v1.2.glb is saved"));
     Complain("");
