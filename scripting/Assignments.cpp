@@ -147,26 +147,28 @@ bool grow(Value& place, Owned& old, Value tail)
 }
 
 // To members, and to names that must be looked for. What is missing counts as undefined.
-template<class Kernel>
-Value updateRef(jsRunner& runner, const jsOpcode& target, const jsOpcode& right)
+template<class Kernel, class Right>
+Value updateRef(jsRunner& runner, const jsOpcode& target, const Right& right)
 {
     PropRef ref;
     if (!target.getRef(runner, ref))
         return Value();
-    Owned old(ref.object->get(ref.id));
+    Value* place = ref.object->place(ref.id);
+    Owned old(place ? keep(*place) : ref.object->get(ref.id));
     if (runner.status)
         return Value();
-    const Owned b(right.value(runner));
+    const Operated<Right> b(right, runner);
     if (runner.status)
         return Value();
+    if (Right::OWNS) // scripts may have run
+        place = ref.object->place(ref.id);
     Owned result(fastResult<Kernel>(old, b));
     if (result->tag != Value::HOLE) {
-        if (Value* const place = ref.object->place(ref.id)) {
+        if (place) {
             assign(*place, result);
             return result;
         }
     } else if (Kernel::OPERATION == OP_ADD && old->tag == Value::TEXT && b->tag != Value::OBJECT) {
-        Value* const place = ref.object->place(ref.id);
         if (place && grow(*place, old, b))
             return keep(*place);
         result = appended(old.give(), b);
@@ -385,7 +387,7 @@ private:
 
     const Value* updateSlowly(jsRunner& runner, Owned* stored) const
     {
-        Owned result(updateRef<Kernel>(runner, *target, *right.source));
+        Owned result(updateRef<Kernel>(runner, *target, right));
         if (stored)
             *stored = result.give();
         return nullptr;
@@ -396,25 +398,26 @@ private:
     const Right right;
 };
 
-template<class Kernel> class jsOpRefUpdate : public jsOpcode
+template<class Kernel, class Right> class jsOpRefUpdate : public jsOpcode
 {
 public:
-    jsOpRefUpdate(OpPtr target, OpPtr right) : target(std::move(target)), right(std::move(right)) {}
+    jsOpRefUpdate(OpPtr target, Right right) : target(std::move(target)), right(std::move(right)) {}
 
     Value value(jsRunner& runner) const override
     {
-        return updateRef<Kernel>(runner, *target, *right);
+        return updateRef<Kernel>(runner, *target, right);
     }
     void genName(String& text) const override
     {
         target->genName(text);
         text += DataPool::get().getSymbol(Kernel::OPERATION);
         text += '=';
-        right->genName(text);
+        right.source->genName(text);
     }
 
 private:
-    const OpPtr target, right;
+    const OpPtr target;
+    const Right right;
 };
 
 // --- "++" and "--"
@@ -464,6 +467,13 @@ public:
         PropRef ref;
         if (!target->getRef(runner, ref))
             return Value();
+        Value* const place = ref.object->place(ref.id);
+        Value counted;
+        if (place && place->tag == Value::INTEGER &&
+            AddKernel::integers(place->asInteger(), delta, counted)) {
+            const Value before = std::exchange(*place, counted);
+            return isPostfix ? before : counted;
+        }
         Owned old;
         if (!ref.object->read(ref.id, old.value)) {
             // Nothing is made here: only a variable must exist.
@@ -502,12 +512,13 @@ void jsOpIncDec::genName(String& text) const { nameIncDec(text, *target, delta, 
 OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
 {
     const Operand place = target->asOperand();
-    return withArithmetic(operation, [&](auto kernel) -> OpPtr {
+    return withArithmetic(operation, [&](auto kernel) {
         typedef decltype(kernel) Kernel;
-        if (place.kind != Operand::SLOT && place.kind != Operand::NAME)
-            return std::make_unique<jsOpRefUpdate<Kernel>>(std::move(target), std::move(value));
         return withOperand(std::move(value), [&](auto right) -> OpPtr {
             typedef decltype(right) Right;
+            if (place.kind != Operand::SLOT && place.kind != Operand::NAME)
+                return std::make_unique<jsOpRefUpdate<Kernel, Right>>(std::move(target),
+                                                                      std::move(right));
             if (place.kind == Operand::SLOT)
                 return std::make_unique<jsOpUpdate<Kernel, SlotPlace, Right>>(
                     std::move(target), SlotPlace{place.slot}, std::move(right));

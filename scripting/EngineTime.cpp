@@ -6,8 +6,8 @@
 #include "scripting/HostAPI.h"
 #include "scripting/Runner.h"
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 
 using namespace QxCore;
 
@@ -30,10 +30,14 @@ long long periodOf(double delay)
 
 } // namespace
 
+// Scripts ask often. The coarse clock answers in a fraction of the time, and its steps are shorter
+// than a tick.
 long long getTicks()
 {
-    using Ticks = std::chrono::duration<long long, std::ratio<1, TICKSPERSECOND>>;
-    return std::chrono::floor<Ticks>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    constexpr long NANOSECONDS = 1000000000 / TICKSPERSECOND;
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return static_cast<long long>(now.tv_sec) * TICKSPERSECOND + now.tv_nsec / NANOSECONDS;
 }
 
 // --- The cooperative check

@@ -30,22 +30,25 @@ constexpr int firstDayOfMonth[2][13] = {
     {0, 31, 60, 91, 121, 152, 182, 213, 244, 274, 305, 335, 366},
 };
 
-bool isLeap(double year)
+// Rounded down, also below 0.
+constexpr int quotient(int a, int b) { return a / b - (a % b < 0); }
+
+bool isLeap(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
+
+// The days from January 1 of year 1 to that of another one.
+constexpr int daysBefore(int year)
 {
-    return std::fmod(year, 4) == 0 && (std::fmod(year, 100) != 0 || std::fmod(year, 400) == 0);
+    const int years = year - 1;
+    return 365 * years + quotient(years, 4) - quotient(years, 100) + quotient(years, 400);
 }
 
-double DayFromYear(double year)
-{
-    return 365 * (year - 1970) + std::floor((year - 1969) / 4) - std::floor((year - 1901) / 100) +
-           std::floor((year - 1601) / 400);
-}
+int DayFromYear(int year) { return daysBefore(year) - daysBefore(1970); }
 
 // The part of the time that wraps around after count units.
 int part(double time, double unit, int count)
 {
-    const double whole = std::floor(time / unit);
-    const int rest = static_cast<int>(std::fmod(whole, count));
+    const auto whole = static_cast<int64_t>(std::floor(time / unit));
+    const int rest = static_cast<int>(whole % count);
     return rest < 0 ? rest + count : rest;
 }
 
@@ -73,33 +76,31 @@ constexpr int US_FIRSTYEAR = 1966, US_LASTEARLYYEAR = 1986;
 
 double MakeDay(double year, double month, double date)
 {
-    if (!(std::fabs(month) <= LATEST)) // beyond it the remainder isn't exact
-        return NOTIME;
+    constexpr double MOST = 1e6; // years, well beyond all that a Date can have
     year += std::floor(month / 12);
-    month -= std::floor(month / 12) * 12;
-    return DayFromYear(year) + firstDayOfMonth[isLeap(year)][static_cast<int>(month)] + date - 1;
+    if (!(std::fabs(year) <= MOST && std::fabs(month) <= 12 * MOST))
+        return NOTIME;
+    const int inYear = static_cast<int>(month - std::floor(month / 12) * 12);
+    const int whole = static_cast<int>(year);
+    return DayFromYear(whole) + firstDayOfMonth[isLeap(whole)][inYear] + date - 1;
 }
 
+// Each 4 years have a day more than 4 times 365, each 100 one less, and each 400 one more again.
+// It is the last one of their last year.
 int _YearFromDay(double day)
 {
-    double low = std::floor(day / 366) + 1970, high = std::floor(day / 365) + 1970;
-    if (high < low)
-        std::swap(low, high);
-    while (low < high) {
-        const double middle = std::ceil((low + high) / 2);
-        if (DayFromYear(middle) > day)
-            high = middle - 1;
-        else
-            low = middle;
-    }
-    return Saturate<int>(low);
+    constexpr int FOUR = daysBefore(5), HUNDRED = daysBefore(101), ALL = daysBefore(401);
+    const int days = Saturate<int>(day + daysBefore(1970));
+    const int rounds = quotient(days, ALL), rest = days - rounds * ALL;
+    const int extra = rest / (FOUR - 1) - rest / HUNDRED + rest / (ALL - 1);
+    return rounds * 400 + (rest - extra) / 365 + 1;
 }
 
 CalendarDate crackDate(double time)
 {
     const double day = std::floor(time / MS_DAY);
     const int year = _YearFromDay(day);
-    const int inYear = Saturate<int>(day - DayFromYear(year));
+    const int inYear = static_cast<int>(day) - DayFromYear(year);
     const int* const months = firstDayOfMonth[isLeap(year)];
     const int month =
         static_cast<int>(std::upper_bound(months + 1, months + 12, inYear) - months) - 1;

@@ -26,6 +26,14 @@ template<void (*function)(Arguments&, jsDateTime&)> void onDate(Arguments& a)
         a.result->setNaN();
 }
 
+template<Value (*function)(const jsDateTime&)>
+Value hurry(RealEngine&, Value self, const Value*, int)
+{
+    const Object* const object = self.getObject();
+    const auto* const record = object ? dynamic_cast<jsDateTime*>(object->data) : nullptr;
+    return record ? function(*record) : Value::hole();
+}
+
 double timeOfDay(double hours, double minutes, double seconds, double milliseconds)
 {
     return hours * MS_HOUR + minutes * MS_MINUTE + seconds * MS_SECOND + milliseconds;
@@ -106,7 +114,14 @@ template<int (*part)(double), bool isLocal> void getPart(Arguments& a, jsDateTim
         a.result->setNaN();
 }
 
+template<int (*part)(double)> Value quickPart(const jsDateTime& record)
+{
+    return record.valid ? Value(part(record.getLocal())) : Value(NAN);
+}
+
 void getTime(Arguments& a, jsDateTime& record) { a.result->setDouble(record.time); }
+
+Value quickTime(const jsDateTime& record) { return Value(record.time); }
 
 void getZone(Arguments& a, jsDateTime& record) { a.result->setDouble(record.offset / MS_MINUTE); }
 
@@ -275,8 +290,25 @@ constexpr PropEntry ROWS[] = {
     {},
 };
 
+constexpr QuickEntry QUICK[] = {
+    {"getDate", hurry<quickPart<getDate>>},
+    {"getDay", hurry<quickPart<WeekDay>>},
+    {"getFullYear", hurry<quickPart<getYear>>},
+    {"getHours", hurry<quickPart<HourFromTime>>},
+    {"getMinutes", hurry<quickPart<MinFromTime>>},
+    {"getMonth", hurry<quickPart<getMonth>>},
+    {"getSeconds", hurry<quickPart<SecFromTime>>},
+    {"getTime", hurry<quickTime>},
+    {"valueOf", hurry<quickTime>},
+    {},
+};
+
 } // namespace
 
-jsDateClass::jsDateClass() { registerProperties(0, ROWS, "Date"); }
+jsDateClass::jsDateClass()
+{
+    registerProperties(0, ROWS, "Date");
+    registerQuick(QUICK, "Date");
+}
 
 } // namespace QxScript
