@@ -234,33 +234,31 @@ void printDouble(String& out, double value, int radix, int digits, int mode)
         out.toLower();
     }
 
-    String mantissa = out.split('e');
-    String exponent = out;
-    const int point = mantissa.find('.');
-    if (mode == DEFAULT) {
-        if (point >= 0) {
-            int end = mantissa.length();
-            while (end > 1 && mantissa[end - 1] == '0')
-                --end;
-            if (end > 1 && mantissa[end - 1] == '.')
-                --end;
-            mantissa.erase(end, -1);
-        }
-    } else if (digits > 0) {
+    String exponent;
+    if (const int end = out.find('e'); end >= 0) {
+        exponent = out.substr(end + 1);
+        out.erase(end, -1);
+    }
+    const int point = out.find('.');
+    if (mode == DEFAULT && point >= 0) {
+        int end = out.length();
+        while (out[end - 1] == '0')
+            --end;
+        out.erase(end - 1 == point ? point : end, -1);
+    } else if (mode != DEFAULT && digits > 0) {
+        const int end = (point < 0 ? out.length() : point) + 1 + digits;
         if (point < 0)
-            mantissa += '.';
-        String zeros;
-        zeros.setup('0', digits);
-        mantissa += zeros;
-        mantissa.erase(mantissa.find('.') + 1 + digits, -1);
+            out += '.';
+        while (out.length() < end)
+            out += '0';
+        out.erase(end, -1);
     }
     if (!exponent.isEmpty()) {
         while (exponent.length() > 2 && exponent[1] == '0')
             exponent.erase(1, 1);
-        mantissa += 'e';
-        mantissa += exponent;
+        out += 'e';
+        out += exponent;
     }
-    out = mantissa;
 }
 
 } // namespace QxCore

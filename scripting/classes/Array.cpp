@@ -262,6 +262,28 @@ void join(Arguments& a)
     }));
 }
 
+// Of elements that all are there and aren't objects.
+Value quickJoin(RealEngine&, Value self, const Value* args, int count)
+{
+    Object* const array = self.getObject();
+    if (!array || !array->isArray() || (count && args->tag != Value::TEXT))
+        return Value::hole();
+    const unsigned length = array->getLength();
+    const Value* const first = array->dense(length);
+    const Value* const last = first + length;
+    if (!first || std::any_of(first, last, [](Value each) { return each.tag >= Value::OBJECT; }))
+        return Value::hole();
+    const Owned separator(count ? keep(*args) : Value(String(",")));
+    Owned text{Value(String())};
+    for (const Value* each = first; each != last; ++each) {
+        if (each != first)
+            extend(text.value, separator);
+        if (!each->isNothing())
+            extend(text.value, *each);
+    }
+    return text.give();
+}
+
 void toSource(Arguments& a)
 {
     Object& self = *a.object();
@@ -661,6 +683,7 @@ constexpr PropEntry ROWS[] = {
 
 constexpr QuickEntry QUICK[] = {
     {"push", quickPush, true},
+    {"join", quickJoin},
     {"pop", quickPop},
     {"shift", quickShift},
     {"unshift", quickUnshift, true},

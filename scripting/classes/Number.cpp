@@ -75,6 +75,16 @@ void writeFixed(Arguments& a)
         a.result->setString(a.object()->getValue().getString(FORM_FIXED, decimals));
 }
 
+Value quickFixed(RealEngine&, Value self, const Value* args, int count)
+{
+    const Owned number(unwrapped(self, CLASS_NUMBER));
+    const bool isPlain = number->isNumeric() && (!count || args->tag == Value::INTEGER);
+    const int decimals = count ? args->asInteger() : 0;
+    return isPlain && decimals >= 0 && decimals <= MOSTDIGITS
+               ? Value(Variant(number->asNumber()).getString(FORM_FIXED, decimals))
+               : Value::hole();
+}
+
 void writeExponential(Arguments& a)
 {
     if (checkDigits(a, 0))
@@ -126,7 +136,8 @@ constexpr PropEntry NUMBERROWS[] = {
     {},
 };
 
-const QuickEntry QUICKNUMBERS[] = {{"toString", quickWrite}, {"valueOf", quickValue}, {}};
+const QuickEntry QUICKNUMBERS[] = {
+    {"toFixed", quickFixed}, {"toString", quickWrite}, {"valueOf", quickValue}, {}};
 
 // --- Boolean
 
