@@ -535,7 +535,7 @@ TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
     EXPECT_EQ(names, (std::set<std::wstring>{L"left wheel", L"right wheel"}));
 }
 
-// Each has a mesh and a material of its own.
+// Each has a mesh of its own, and in Collada a material. Assimp seeks those of OBJ files one by one.
 TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
 {
     const auto getSeconds = [&](int count) {
@@ -544,8 +544,10 @@ TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
             const e3_PTR<TOBJ3D> mesh =
                 MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
             mesh->SetNameW(L"part");
-            mesh->SetMaterial(scene->CreateMaterial(0));
-            mesh->material->SetNameW(L"part");
+            if (GetParam().ending == std::string("dae")) {
+                mesh->SetMaterial(scene->CreateMaterial(0));
+                mesh->material->SetNameW(L"part");
+            }
             e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
             node->SetNameW(L"part");
             node->SetObject(mesh);
