@@ -200,30 +200,31 @@ String textOfElement(RealEngine& engine, Value value, int method)
     return String();
 }
 
-void appendTimes(RealEngine& engine, String& text, const String& separator, double times)
+void appendTimes(String& text, const String& part, unsigned times)
 {
-    if (times * separator.length() > INT_MAX)
+    if (static_cast<double>(times) * part.length() > INT_MAX)
         throw std::bad_alloc();
-    for (; !separator.isEmpty() && times > 0 && engine.good(); --times)
-        text += separator;
+    if (times % 2)
+        text += part;
+    if (times > 1)
+        appendTimes(text, part + part, times / 2);
 }
 
 // Texts of all elements; write adds one to the text. Missing elements only leave their separators.
 template<typename Write> String joinElements(Object& self, const String& separator, Write write)
 {
-    RealEngine& engine = *self.getEngine();
     const unsigned count = getLength(self);
     String text;
     unsigned last = 0; // the element that the text has come to
     forElements(self, 0, count, [&](unsigned at, Value value) {
         const Owned held(value);
-        appendTimes(engine, text, separator, at - last);
+        appendTimes(text, separator, at - last);
         last = at;
         if (!held->isNothing())
             write(text, held);
     });
-    if (count)
-        appendTimes(engine, text, separator, count - 1 - last);
+    if (count && self.getEngine()->good())
+        appendTimes(text, separator, count - 1 - last);
     return text;
 }
 

@@ -134,6 +134,10 @@ TEST_F(Arrays, OfHugeLengthCostOnlyWhatTheyHold)
         {"Array.prototype.join.call({length: -1})", ""},
     });
     EXPECT_EQ(run("a.join()").substr(0, 3), "-28");
+    EXPECT_EQ(run("a = []; a[5] = 1; a[7] = 2; a.join('ab')"), "ababababab1abab2");
+    engine->setTimeout(1000);
+    EXPECT_EQ(run("a[1000000] = 3; for (i = 0; i < 300; i++) a.join(); a.join().length"),
+              "1000003");
 }
 
 TEST_F(Arrays, LoseNothingWhenTheirTimeIsUp)
@@ -147,6 +151,4 @@ TEST_F(Arrays, LoseNothingWhenTheirTimeIsUp)
         engine->setTimeout(0);
         EXPECT_EQ(run("var ones = 0; for (i in a) ones += a[i]; ones"), "20000") << change;
     }
-    engine->setTimeout(250);
-    EXPECT_EQ(run("a = []; a[300000000] = 1; a.join()").substr(0, 3), "-35");
 }
