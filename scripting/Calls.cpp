@@ -69,11 +69,10 @@ bool evaluate(jsRunner& runner, const OpList& args, Value* places)
 }
 
 // Objects that are no functions may still have something that runs when they are called.
-bool isCallable(Value value)
+bool isCallable(Object& object)
 {
-    Object* const object = value.getObject();
-    return object && (object->callKind != Object::NOTCALLABLE || object->getLiveObject() ||
-                      object->findEmptyMethod());
+    return object.callKind != Object::NOTCALLABLE || object.getLiveObject() ||
+           object.findEmptyMethod();
 }
 
 // An error about the function's own expression says more than one about the name in it.
@@ -123,7 +122,7 @@ public:
         function->getCallee(runner, callee);
         if (callee.liveMethod)
             return callLive(runner, callee, args);
-        if (!isCallable(callee.function))
+        if (callee.function->tag != Value::OBJECT)
             return runner.status ? Value() : reportCallee(runner, *function, ERR_NOTFUNCTION);
         Object& object = *callee.function->asObject();
         const Value self = callee.self->tag == Value::HOLE
@@ -137,6 +136,8 @@ public:
         StackSlots values(runner.engine, static_cast<int>(args.size()));
         if (!values || !evaluate(runner, args, values.values))
             return Value();
+        if (!isCallable(object))
+            return reportCallee(runner, *function, ERR_NOTFUNCTION);
         Owned answer(object.call(self, values.values, values.count));
         return runner.status ? Value() : answer.give();
     }

@@ -96,6 +96,7 @@ TEST_F(Errors, TellWhatFailed)
         {"try {\n\n  missing } catch (e) { e.line + ' ' + e.name }", "2 ReferenceError"},
         {"o = {a: {}}; o()", "24 o is not a function"},
         {"o.a(1)", "24 o.a is not a function"},
+        {"n = 0; try { o(n++) } catch (e) { n }", "1"}, // known once the arguments have run
         {"[2, 1].sort(o)", "24 Object is not a function"},
         {"$.dump(99999)", "undefined"},
         {"throw new Error('mine')", "54 Uncaught JavaScript exception: mine"},
