@@ -102,12 +102,13 @@ protected:
         return value;
     }
 
-    void becomeCopyOf(const Table& other)
+    Table& becomeCopyOf(const Table& other)
     {
-        if (&table() == &other)
-            return;
-        table().erase();
-        *this += other;
+        if (&table() != &other) {
+            table().erase();
+            *this += other;
+        }
+        return table();
     }
 
     void eraseRecords()

@@ -24,7 +24,7 @@ class HashTable : public ChainedTable<HashTable, TextRecord, const String&>
 public:
     HashTable() = default;
     HashTable(const HashTable& other) : ChainedTable() { *this += other; }
-    HashTable& operator=(const HashTable& other) { return becomeCopyOf(other), *this; }
+    HashTable& operator=(const HashTable& other) { return becomeCopyOf(other); }
 
     void erase();
 

@@ -17,7 +17,7 @@ class SparseArray : public ChainedTable<SparseArray, NumberRecord, int>
 public:
     SparseArray() = default;
     SparseArray(const SparseArray& other) : ChainedTable() { *this += other; }
-    SparseArray& operator=(const SparseArray& other) { return becomeCopyOf(other), *this; }
+    SparseArray& operator=(const SparseArray& other) { return becomeCopyOf(other); }
 
     void erase() { eraseRecords(); }
     void set(int key, intptr_t value);
