@@ -535,7 +535,8 @@ TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
     EXPECT_EQ(names, (std::set<std::wstring>{L"left wheel", L"right wheel"}));
 }
 
-// Each has a mesh of its own, and in Collada a material. Assimp seeks those of OBJ files one by one.
+// Each has a mesh of its own, and in Collada a material: Assimp seeks those of OBJ files one by
+// one.
 TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
 {
     const auto getSeconds = [&](int count) {

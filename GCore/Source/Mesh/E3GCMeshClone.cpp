@@ -1,6 +1,7 @@
 // Copies: of whole meshes, of chosen elements, and buffers made from other buffers.
 #include "Foundation/E3CApi.h"
 #include "Foundation/E3GCError.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Mesh/E3GCMesh.h"
 #include "Scene/E3GCScene.h"
@@ -62,9 +63,9 @@ void MirrorList(const uint32_t* from, uint32_t size, int code, uint32_t* to)
 
 TOBJ3D* TOBJ3D::Clone(uint32_t cloneFlags)
 {
-    auto* const clone = new TOBJ3D(scene);
+    e3_PTR<TOBJ3D> clone(new TOBJ3D(scene));
     _Clone(clone, cloneFlags, nullptr);
-    return clone;
+    return clone.release();
 }
 
 bool TOBJ3D::_Clone(TOBJ3D* target, uint32_t cloneFlags, const uint32_t* counts)
