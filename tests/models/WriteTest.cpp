@@ -6,6 +6,7 @@
 #include "TempFolder.h"
 
 #include <cmath>
+#include <csignal>
 #include <cwchar>
 #include <set>
 #include <sstream>
@@ -681,6 +682,26 @@ TEST_F(FullDisk, LeavesTheOlderMaterialsOfAModel)
     EXPECT_FALSE(type->Func3d(E3_FORMATOP_SAVESCENE, file, scene, &context));
     EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"the disk is full")));
     EXPECT_EQ(folder.Read("model.mtl"), "old");
+}
+
+TEST_F(FullDisk, LeavesTheOlderModelWhenAPictureHasNoRoom)
+{
+    const TempFolder folder;
+    folder.Write("model.obj", "old");
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/boxTexcoords.gltf"));
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"model.obj", nullptr);
+    const auto before = signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small = {8192, limit.rlim_max}; // enough for all but the picture
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool isSaved =
+        scene->SaveA(folder.File("model.obj").c_str(), &type->e3_type, &context, SAVE_ALL);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    signal(SIGXFSZ, before);
+    EXPECT_FALSE(isSaved);
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"a picture")));
+    EXPECT_EQ(folder.Read("model.obj"), "old");
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, WrittenModel,
