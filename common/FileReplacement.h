@@ -40,12 +40,10 @@ public:
     {
         if (path.empty() || !Flush())
             return false;
-        if (isCopied)
+        // A file can't be renamed to one that is mounted by itself, as in containers.
+        if (isCopied || (exists && chmod(path.c_str(), before.st_mode & 07777)) ||
+            rename(path.c_str(), target.c_str()))
             return Copy();
-        if (exists && chmod(path.c_str(), before.st_mode & 07777))
-            return false;
-        if (rename(path.c_str(), target.c_str()))
-            return false;
         path.clear();
         return true;
     }
@@ -110,7 +108,7 @@ private:
         char block[64 * 1024];
         while (const size_t count = isWhole ? fread(block, 1, sizeof block, from) : 0)
             isWhole = fwrite(block, 1, count, to) == count;
-        isWhole = isWhole && !ferror(from);
+        isWhole = isWhole && !ferror(from) && !fflush(to) && !(isFile && fsync(fileno(to)));
         isWhole = !(to && fclose(to)) && isWhole;
         const int failure = errno;
         if (from)
@@ -126,10 +124,8 @@ private:
         struct stat wanted;
         if (fstat(model, &wanted))
             return false;
-        if (wanted.st_size <= before.st_size)
-            return !ftruncate(file, wanted.st_size);
-        const int failure = posix_fallocate(file, 0, wanted.st_size);
-        if (failure && ftruncate(file, before.st_size))
+        const int failure = wanted.st_size ? posix_fallocate(file, 0, wanted.st_size) : 0;
+        if (ftruncate(file, failure ? before.st_size : wanted.st_size))
             return false;
         errno = failure;
         return !failure;

@@ -3,6 +3,9 @@
 #include "TempFolder.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <thread>
 
 namespace
 {
@@ -70,6 +73,37 @@ TEST(FileReplacement, ChangesNothingUntilAllIsThere)
     EXPECT_EQ(errno, EISDIR);
     EXPECT_TRUE(FileReplacement(folder.File("none/file")).GetPath().empty());
     EXPECT_EQ(errno, ENOENT);
+}
+
+// Nobody but this thread sees the disk. It takes root to make it.
+TEST(FileReplacement, KnowsFullDisksAndMountedFiles)
+{
+    constexpr int SIZE = 60'000;
+    const TempFolder folder;
+    bool hasDisk = false;
+    std::thread([&] {
+        hasDisk = !unshare(CLONE_NEWNS) &&
+                  !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) &&
+                  !mount("none", folder.path.c_str(), "tmpfs", 0, "size=64k");
+        if (!hasDisk)
+            return;
+        folder.Write("file", "old");
+        truncate(folder.File("file").c_str(), SIZE); // takes no room yet
+        std::filesystem::create_hard_link(folder.File("file"), folder.File("name"));
+        folder.Write("other", std::string(SIZE / 2, 'x'));
+        for (const int size : {SIZE - 1, SIZE + 1}) {
+            EXPECT_FALSE(Replace(folder.File("name"), std::string(size, 'x')));
+            EXPECT_EQ(errno, ENOSPC);
+            EXPECT_EQ(folder.Read("file"), "old" + std::string(SIZE - 3, 0));
+        }
+
+        folder.Write("mounted", "");
+        mount(folder.File("other").c_str(), folder.File("mounted").c_str(), nullptr, MS_BIND, "");
+        EXPECT_TRUE(Replace(folder.File("mounted"), "new"));
+        EXPECT_EQ(folder.Read("other"), "new");
+    }).join();
+    if (!hasDisk)
+        GTEST_SKIP() << "only root may mount";
 }
 
 } // namespace
