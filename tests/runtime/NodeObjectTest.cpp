@@ -27,7 +27,7 @@ std::string Read(LiveObject* object, const char* name)
 {
     Variant value;
     const int code = object->get(String(name), value, nullptr);
-    return code ? "error " + std::to_string(code) : value.toString().encode(nullptr);
+    return code ? "error " + std::to_string(code) : V4CString(value.toString()).forHost();
 }
 
 TEST_F(NodeObject, HasTheClassOfItsPayloadAndStaysTheSame)
