@@ -8,26 +8,6 @@
 namespace
 {
 
-// The runtime looks for its modules where two variables say. They lie beside this program's folder
-// in the build tree, and in lib/TeruRT once it is installed.
-void FindModules()
-{
-    char* const program = g_file_read_link("/proc/self/exe", nullptr);
-    char* const folder = g_path_get_dirname(program ? program : "");
-    char* const above = g_path_get_dirname(folder);
-    const std::string build = std::string(above) + "/plug_ins3d";
-    const bool isBuildTree = g_file_test(build.c_str(), G_FILE_TEST_IS_DIR);
-    char* const top = g_path_get_dirname(above);
-    char* const name = g_path_get_basename(above);
-    const std::string libraries = std::string(above) + "/lib";
-    if (!g_getenv("DRAV_INSTALL_DIR")) {
-        g_setenv("DRAV_INSTALL_DIR", isBuildTree ? top : libraries.c_str(), TRUE);
-        g_setenv("DRAV_CONFIG", isBuildTree ? name : "TeruRT", TRUE);
-    }
-    for (char* text : {program, folder, above, top, name})
-        g_free(text);
-}
-
 struct OPTIONS {
     char* output = nullptr;
     char* size = nullptr;
@@ -133,7 +113,6 @@ int Paint(const OPTIONS& options)
 int main(int count, char** arguments)
 {
     const OPTIONS options = ReadOptions(count, arguments);
-    FindModules();
     if (options.output)
         return Paint(options);
     MakeWindow();

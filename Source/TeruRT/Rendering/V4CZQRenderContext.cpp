@@ -124,15 +124,17 @@ bool V4CZQRenderContext::GetPluginPath(V4CString& folder)
     const char* const place = getenv("DRAV_INSTALL_DIR");
     const char* const configuration = getenv("DRAV_CONFIG");
     std::filesystem::path path;
-    static const char inLibrary = 0;
-    Dl_info library;
-    std::error_code error;
-    if (place && configuration)
+    if (place && configuration) {
         path = std::string(place) + "/" + configuration;
-    else if (dladdr(&inLibrary, &library))
-        path = std::filesystem::canonical(library.dli_fname, error).parent_path() / "TeruRT";
-    else
-        return false;
+    } else {
+        static const char inLibrary = 0;
+        Dl_info library;
+        std::error_code error;
+        if (dladdr(&inLibrary, &library))
+            path = std::filesystem::canonical(library.dli_fname, error).parent_path() / "TeruRT";
+        if (path.is_relative()) // the library's file is gone
+            return false;
+    }
     folder = V4CString::fromHost((path / "plug_ins3d").c_str());
     return true;
 }
