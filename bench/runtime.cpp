@@ -19,8 +19,6 @@ class View
 public:
     explicit View(uint32_t side)
     {
-        setenv("DRAV_INSTALL_DIR", PLUGIN_DIR "/..", 1);
-        setenv("DRAV_CONFIG", ".", 1);
         gtk_init(nullptr, nullptr);
         window = gtk_window_new(GTK_WINDOW_POPUP);
         GtkWidget* const widget = gtk_fixed_new();

@@ -1,6 +1,5 @@
 // What the handlers of scripts hear of the host's events.
 #include "MakeMesh.h"
-#include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "TestHost.h"
@@ -32,7 +31,6 @@ protected:
         return host.printed;
     }
 
-    const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
 };

@@ -1,6 +1,5 @@
 // Overlays of a view: what tools and hosts draw over the model.
 #include "MakeMesh.h"
-#include "ModuleFolder.h"
 #include "Rendering/V4CTransientGraphics.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
@@ -30,7 +29,6 @@ protected:
     E3MPOINT& Point(int i) { return *static_cast<E3MPOINT*>(Sprite()->points->At(i)); }
     E3MLINE& Line(int i) { return *static_cast<E3MLINE*>(Sprite()->lines->At(i)); }
 
-    const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
     V4CZQRenderContext* const view =

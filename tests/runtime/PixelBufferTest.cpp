@@ -1,6 +1,5 @@
 // Pictures of a red view in the host's memory.
 #include "GCore.h"
-#include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestControl.h"
 #include "TestHost.h"
@@ -37,7 +36,6 @@ protected:
             host->RenderToPixelBuffer(buffer);
     }
 
-    const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
 };

@@ -1,5 +1,4 @@
 // What scripts ask of the host, and the objects around the view.
-#include "ModuleFolder.h"
 #include "TestHost.h"
 #include "VirtualDisplay.h"
 
@@ -94,7 +93,6 @@ protected:
         }
     }
 
-    const ModuleFolder modules;
     const bool hasDisplay = VirtualDisplay::Open();
     TestHost host;
     std::wstring told;

@@ -1,6 +1,5 @@
 // What the page for authors of scripts promises: its examples do something, and its tables have the
 // members that the classes have.
-#include "ModuleFolder.h"
 #include "TestHost.h"
 #include "VirtualDisplay.h"
 
@@ -77,7 +76,6 @@ public:
         return pixels;
     }
 
-    const ModuleFolder modules;
     ByteStream robot{ReadAll(SCRIPT_FOLDER "/Robot.gltf"), L"Robot.gltf"};
     ByteStream picture{ReadAll(SCRIPT_FOLDER "/Picture.png")};
     std::wstring item; // of the menu

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "MakeMesh.h"
-#include "ModuleFolder.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "TestHost.h"
 #include "V4CTeruInstance.h"
@@ -78,6 +77,5 @@ protected:
         return colors.size();
     }
 
-    const ModuleFolder modules;
     std::unique_ptr<TestHost> host;
 };

@@ -212,6 +212,17 @@ TEST_F(View, IsPaintedWhereItCanBeSeen)
     gtk_widget_destroy(window);
 }
 
+TEST_F(View, HasTheModulesOfTheFolderThatItsHostNames)
+{
+    EXPECT_GT((*host)->GetRendererCount(), 0u);
+    host.reset(); // the engine starts anew with the next one
+    setenv("DRAV_INSTALL_DIR", "/no", 1);
+    setenv("DRAV_CONFIG", "where", 1);
+    EXPECT_EQ(TestHost()->GetRendererCount(), 0u);
+    unsetenv("DRAV_INSTALL_DIR");
+    unsetenv("DRAV_CONFIG");
+}
+
 TEST_F(View, ListsRenderersAndFallsBack)
 {
     ASSERT_TRUE(Context());

@@ -3,7 +3,6 @@
 #include "Viewer.h"
 
 #include "Commands.h"
-#include "PluginFolder.h"
 #include "TempFolder.h"
 #include "VirtualDisplay.h"
 
@@ -124,8 +123,6 @@ class Viewer : public testing::Test
 protected:
     static void SetUpTestSuite()
     {
-        setenv("DRAV_INSTALL_DIR", (PluginFolder() + "/..").c_str(), 1);
-        setenv("DRAV_CONFIG", ".", 1);
         ASSERT_TRUE(VirtualDisplay::Open());
         MakeWindow();
         GList* const windows = gtk_window_list_toplevels();
