@@ -257,8 +257,7 @@ bool Object::isInvalid()
     return true;
 }
 
-// --- The list of properties. Deleted entries stay, so that the place of a revived one is that of
-// its id.
+// --- The list of properties. Deleted entries stay until the index is made anew.
 
 // The entry of the id, or the empty one where it belongs.
 Property*& ObjectData::Index::at(int id)
@@ -272,16 +271,37 @@ Property*& ObjectData::Index::at(int id)
 
 Property* Object::findIndexed(int id) const { return more->index->at(id); }
 
+// Frees deleted entries, but for those that hide a native member or would come back with their
+// flags. The number of all others.
+unsigned Object::sweep()
+{
+    unsigned count = 0;
+    for (Property** place = &properties; *place;) {
+        Property* const property = *place;
+        if (property->flags == PROP_DELETED) {
+            *place = property->next;
+            delete property;
+        } else {
+            place = &property->next;
+            ++count;
+        }
+    }
+    return count;
+}
+
 // Without memory for an index the list alone serves as well.
 void Object::rebuildIndex()
 try {
     using Index = ObjectData::Index;
     listed = LISTEDMOST;
+    if (more)
+        Heap::operator delete(std::exchange(more->index, nullptr));
+    const unsigned count = sweep();
+    if (count <= LISTEDMOST) {
+        listed = static_cast<uint8_t>(count);
+        return;
+    }
     Index*& index = edit().index;
-    Heap::operator delete(std::exchange(index, nullptr));
-    uint32_t count = 0;
-    for (const Property* property = properties; property; property = property->next)
-        ++count;
     uint32_t size = 32;
     while (size < count * 3)
         size *= 2;
@@ -492,10 +512,11 @@ void Object::freeElements()
     Heap::operator delete(reinterpret_cast<Value*>(old) - old->before);
 }
 
-// Whether the array is nothing but its block, in the order of its indexes.
+// Whether the array is nothing but its block, and its holes hide nothing.
 bool Object::isQueue() const
 {
-    return isArray() && length && dense(length) && elements->count == length && !elements->order;
+    return isArray() && length && !special && !hasLoose && elementCount() == length &&
+           !(elements->hasHoles && inheritsElements());
 }
 
 bool Object::shiftElements(Value& first)
@@ -503,9 +524,13 @@ bool Object::shiftElements(Value& first)
     if (!isQueue())
         return false;
     first = elements->values[0];
+    if (first.tag == Value::HOLE)
+        first = Value();
+    if (elements->order)
+        std::copy_n(elements->order + 1, length - 1, elements->order);
     moveHead(1); // to where the first value was
     length = --elements->count;
-    if (elements->first + static_cast<int>(length) == sequence - 1)
+    if (!elements->order && elements->first + static_cast<int>(length) == sequence - 1)
         --sequence;
     changed();
     return true;
@@ -513,7 +538,7 @@ bool Object::shiftElements(Value& first)
 
 bool Object::unshiftElements(Value first)
 {
-    if (!isQueue() || elements->first + static_cast<int>(length) != sequence)
+    if (!isQueue() || elements->order || elements->first + static_cast<int>(length) != sequence)
         return false;
     if (!elements->before) {
         const unsigned room = length / 2 + 4;

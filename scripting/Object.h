@@ -299,6 +299,7 @@ private:
 
     Property* findIndexed(int id) const;
     void rebuildIndex();
+    unsigned sweep();
     void unlink(Property* property);
     Property* loosen(unsigned at); // moves an element into the list
     int sequenceOf(unsigned at) const

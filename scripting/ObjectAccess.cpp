@@ -263,8 +263,10 @@ Property* Object::put(int id, Value value, bool search, int flagsOfNew)
             return nullptr;
         if (property && property->isDeleted())
             deleted = std::exchange(property, nullptr);
-        if (!property)
+        if (!property) {
             property = lookupProperty(id);
+            deleted = deleted ? own(id) : nullptr; // the search may have asked hosts and scripts
+        }
         if (property && property->flags & PROP_READONLY)
             return property;
     } else {

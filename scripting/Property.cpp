@@ -80,9 +80,17 @@ void ValueProperty::put(Object& self, Value newValue)
         return;
     }
     const ObjectRef held(owner);
-    newValue = watched(self, newValue);
+    if (flags & PROP_WATCHED) {
+        const int itsID = id;
+        newValue = self.callWatch(*this, newValue);
+        if (held->own(itsID) != this) { // the handler has deleted it
+            drop(newValue);
+            return;
+        }
+    }
+    const bool isWatchPoint = flags & PROP_WATCHPOINT;
     assign(value, newValue);
-    if (flags & PROP_WATCHPOINT)
+    if (isWatchPoint)
         watchPoint();
 }
 

@@ -195,7 +195,8 @@ void Workspace::setConst(int name, int slot, Value value)
         return;
     }
     property->put(*ref.object, held.give());
-    property->owner->setFlags(*property, property->flags | PROP_READONLY | PROP_DONTDELETE);
+    if (Property* const stored = ref.find()) // a handler may have deleted it
+        stored->owner->setFlags(*stored, stored->flags | PROP_READONLY | PROP_DONTDELETE);
 }
 
 // --- For people and tools

@@ -139,6 +139,10 @@ TEST_F(Language, ListsNamesInTheOrderOfTheirAge)
         {"var l = []; l[2] = 'c'; l[0] = 'a'; l.x = 1; l[1] = 'b'; s = ''; for (k in l) s += k; s",
          "20x1"},
         {"l = [1, 2, 3]; for (k in l) if (k == 0) { l[5] = 1; delete l[1] } l.length", "6"},
+        {"o = {x: 1}; o.watch('x', function (name, old, now) { o.unwatch('x'); delete o.x;"
+         " for (i = 0; i < 40; i++) o[i % 4 + 'k'] = i, delete o['k' + i], o['k' + i] = i; });"
+         " o.x = 5; s = 0; for (k in o) s++; s + '/' + o.x",
+         "44/undefined"},
     });
 }
 
