@@ -98,6 +98,8 @@ Value RealEngine::makeArray(Value* elements, int count)
         Value* const last;
     } rest{elements, elements + count};
     ObjectRef made = ObjectRef::own(quickMakeObject(CLASS_ARRAY));
+    if (count)
+        made->growElements(static_cast<unsigned>(count));
     for (unsigned i = 0; rest.first < rest.last; ++i) {
         made->appendElement(i, *rest.first);
         ++rest.first;
