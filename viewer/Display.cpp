@@ -39,8 +39,9 @@ void DrawAs(const COMMAND& command, bool)
     Redraw();
 }
 
-// What faces the viewer shall have its own colour. The usual lamps are too weak for that, and
-// bluish, and the light around them would lay a grey veil over many materials.
+// What faces the eye shall have its own colour, from every side. The usual lamp at the eye is too
+// weak for that, those around the model are too strong, and all are bluish. The light around them
+// would lay a grey veil over many materials.
 void SetLights(V4CRuntimeInstance* instance, int scheme)
 {
     instance->SetParameter(V4E_PARAMETER_LIGHTING, &scheme);
@@ -48,10 +49,12 @@ void SetLights(V4CRuntimeInstance* instance, int scheme)
     instance->EvalJS(scheme != V4E_LIGHTING_CAD
                          ? "scene.lightScaleFactor = 1"
                          : "(function () {"
-                           "    scene.lightScaleFactor = 1.25;"
+                           "    scene.lightScaleFactor = 1.4;"
                            "    for (var i = 0; i < scene.lights.count; i++) {"
                            "        var lamp = scene.lights.getByIndex(i);"
-                           "        if (!lamp.name) lamp.color.b = lamp.color.r;"
+                           "        if (lamp.name) continue;" // the model's
+                           "        var grey = lamp.color.r / (lamp.type == 'point' ? 1 : 4);"
+                           "        lamp.color.set(grey, grey, grey);"
                            "    }"
                            "})()");
 }

@@ -404,6 +404,14 @@ TEST_F(Viewer, FirstShowsTheFrontOneSideAndTheTopInTheirColours)
     EXPECT_NEAR(shown[0xFF].second, 0.8 * 0xFF, 25); // the front's colour, not a dim one
     for (const uint32_t hidden : {0xFFFFu, 0xFFFF00u, 0xFF00FFu})
         EXPECT_LT(shown[hidden].first, 1000); // where two sides meet
+    for (const char* const side : {"front", "back", "right", "left", "top", "bottom"}) {
+        Choose(side);
+        int brightest = 0;
+        for (const uint32_t pixel : Picture())
+            for (const int shift : {0, 8, 16})
+                brightest = std::max<int>(brightest, pixel >> shift & 0xFF);
+        EXPECT_NEAR(brightest, 0.8 * 0xFF, 25) << side;
+    }
 }
 
 TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
