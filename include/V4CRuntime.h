@@ -435,9 +435,9 @@ public:
     // textures and other files beside it are found. Saving writes such files only where the name
     // has a folder. Of a resource its kind: "image.rgba".
     virtual const wchar_t* GetTypeText() = 0;
-    // These answer the bytes that they moved, which may be fewer; 0 at the end, -1 to give up. While
-    // a model is converted, also to be saved, Read is asked for 0 bytes many times a second: the host
-    // can handle events then, or give up.
+    // These answer the bytes that they moved, which may be fewer; 0 at the end, -1 to give up.
+    // While a model is converted, they are asked for 0 bytes many times a second, Read when it is
+    // loaded and Write when it is saved: the host can handle events then, or give up.
     virtual int Read(void* buffer, int length) = 0;
     virtual int Write(const void* buffer, int length) = 0;
     virtual int64_t Seek(int64_t offset, int origin) = 0; // from the 0 start, 1 position, 2 end

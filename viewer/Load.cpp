@@ -1,6 +1,6 @@
 // Models, scripts and pictures in files. The runtime works inside the host's call, so the window
-// lives only by the stream: each Read moves the bar and handles what the user does. While nothing
-// is to be read, as when a model is converted, the runtime reads nothing now and then.
+// lives only by the stream: each Read moves the bar and handles what the user does. While a model
+// is converted, the runtime reads or writes nothing now and then.
 #include "Commands.h"
 #include "FileReplacement.h"
 #include "Viewer.h"
@@ -31,6 +31,20 @@ std::filesystem::path scriptFolder;
 enum class WORK { NONE, NEWMODEL, SHOWNMODEL } work = WORK::NONE;
 bool isStopped = false;
 
+// Shows the part of the work that is done, below 0 an unknown one. False: somebody has stopped it.
+bool GoOn(double share)
+{
+    if (IsBusy()) {
+        if (share < 0)
+            gtk_progress_bar_pulse(GTK_PROGRESS_BAR(progress));
+        else
+            gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress), share);
+        while (gtk_events_pending())
+            gtk_main_iteration_do(FALSE);
+    }
+    return !isStopped;
+}
+
 class FileStream : public V4CRuntimeStream
 {
 public:
@@ -53,20 +67,13 @@ public:
     int Read(void* buffer, int length) override
     {
         const auto count = static_cast<int>(std::fread(buffer, 1, length, file));
-        if (IsBusy()) {
-            const int64_t size = GetSize(), place = GetPosition();
-            if (!length)
-                gtk_progress_bar_pulse(GTK_PROGRESS_BAR(progress));
-            else if (size)
-                gtk_progress_bar_set_fraction(GTK_PROGRESS_BAR(progress),
-                                              double(place) / double(size));
-            while (gtk_events_pending())
-                gtk_main_iteration_do(FALSE);
-        }
-        return isStopped ? -1 : count;
+        const int64_t size = length && IsBusy() ? GetSize() : 0;
+        return GoOn(size ? double(GetPosition()) / double(size) : -1) ? count : -1;
     }
     int Write(const void* buffer, int length) override
     {
+        if (!length)
+            return GoOn(-1) ? 0 : -1;
         // What is only in a buffer may find no room later, when other files of the model are there.
         if (!failure &&
             (std::fwrite(buffer, 1, length, file) != size_t(length) || std::fflush(file)))

@@ -116,6 +116,7 @@ bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream
         error = NORESOURCES;
         return false;
     }
+    isSaving = arguments.front() == "write";
     return Start(arguments, status.st_size) &&
            Wait(stream, context, SECONDS + SECONDSPERMEGABYTE * double(status.st_size >> 20)) &&
            TakeResult();
@@ -160,11 +161,12 @@ bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
     return isRunning;
 }
 
-// Hosts stop a load through the context, or when their stream is asked for nothing.
+// Hosts stop a load or a save through the context, or when their stream is asked for nothing. One
+// that a model is saved to may not be able to read.
 bool CONVERTER::AskHost(e3_STREAM* stream, e3_CONTEXT* context)
 {
     char nothing = 0;
-    stream->Read(&nothing, 0);
+    isSaving ? stream->Write(&nothing, 0) : stream->Read(&nothing, 0);
     if (context)
         context->Interrupt(0);
     isStopped = stream->GetStatus() || (context && context->interruptFlags);

@@ -54,6 +54,7 @@ private:
     SYSTEMFILE input, output, progress;
     pid_t process = 0;
     bool isRunning = false; // surely: otherwise its number may be another process's by now
+    bool isSaving = false;
     bool isStopped = false;
     const char* error = "";
     std::span<const char> result;

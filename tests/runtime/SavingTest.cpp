@@ -42,6 +42,16 @@ protected:
 
 // --- Files
 
+// A host that saves needs no stream that can read.
+TEST_F(Saving, OnlyWrites)
+{
+    for (const wchar_t* const name : {L"a.glb", L"a.scene"}) {
+        ByteStream file("", name);
+        file.onRead = [] { ADD_FAILURE(); };
+        EXPECT_TRUE((*host)->SaveObject(&file, nullptr));
+    }
+}
+
 TEST_F(Saving, WritesTheModelTransformed)
 {
     const std::tuple<const char*, Change, POINT3D, POINT3D> CASES[] = {

@@ -28,29 +28,28 @@ int V4CZQCrossOverStream::GetPos() { return static_cast<int>(stream->GetPosition
 
 int V4CZQCrossOverStream::GetSize() { return static_cast<int>(stream->GetSize()); }
 
-// A host may have fewer bytes at hand, or room for fewer, than are asked for.
-template<class Move> int V4CZQCrossOverStream::MoveAll(int count, Move move)
+// A host may have fewer bytes at hand, or room for fewer, than are asked for. With none to move it
+// can still handle its events, and end a long work. False: not all were moved, or it gives up.
+template<class Move> bool V4CZQCrossOverStream::MoveAll(int count, int& moved, Move move)
 {
-    int moved = 0;
-    while (moved < count && !IsRetired()) {
+    moved = 0;
+    while (!IsRetired()) {
         const int step = move(moved, count - moved);
-        if (step <= 0)
-            break;
-        moved += std::min(step, count - moved);
+        moved += std::clamp(step, 0, count - moved);
+        if (step <= 0 || moved == count)
+            return step >= 0 && moved == count;
     }
-    return moved;
+    return false;
 }
 
 int V4CZQCrossOverStream::Read(void* buffer, int count)
 {
     char* const bytes = static_cast<char*>(buffer);
-    // With nothing to read, the host can still handle its events, and end a long work.
-    if (!count && !status && !IsRetired() && stream->Read(buffer, 0) < 0)
-        status = STATUS_SHORT;
-    const int filled = status ? 0 : MoveAll(count, [&](int from, int left) {
+    int filled = 0;
+    const bool isWhole = !status && MoveAll(count, filled, [&](int from, int left) {
         return stream->Read(bytes + from, left);
     });
-    if (filled < count) {
+    if (!isWhole) {
         // Readers rely on zeros where a stream has ended, and look at its status afterwards.
         std::fill(bytes + filled, bytes + count, 0);
         if (!status)
@@ -62,10 +61,11 @@ int V4CZQCrossOverStream::Read(void* buffer, int count)
 int V4CZQCrossOverStream::Write(const void* buffer, int count)
 {
     const char* const bytes = static_cast<const char*>(buffer);
-    const int written = status ? 0 : MoveAll(count, [&](int from, int left) {
+    int written = 0;
+    const bool isWhole = !status && MoveAll(count, written, [&](int from, int left) {
         return stream->Write(bytes + from, left);
     });
-    if (written < count)
+    if (!isWhole)
         SetLost(STATUS_SHORT);
     return written;
 }

@@ -25,7 +25,7 @@ public:
     void Error(const char* text) override;
 
 private:
-    template<class Move> int MoveAll(int count, Move move);
+    template<class Move> bool MoveAll(int count, int& moved, Move move);
 
     V4CRuntimeStream* const stream; // one reference
 };
