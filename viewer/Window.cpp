@@ -128,6 +128,7 @@ GtkWidget* MakeNotice()
     notice = gtk_info_bar_new_with_buttons(GTK_STOCK_CLOSE, GTK_RESPONSE_CLOSE, nullptr);
     gtk_info_bar_set_message_type(GTK_INFO_BAR(notice), GTK_MESSAGE_WARNING);
     noticeText = gtk_label_new("");
+    gtk_label_set_ellipsize(GTK_LABEL(noticeText), PANGO_ELLIPSIZE_END);
     gtk_container_add(GTK_CONTAINER(gtk_info_bar_get_content_area(GTK_INFO_BAR(notice))),
                       noticeText);
     g_signal_connect(notice, "response", G_CALLBACK(gtk_widget_hide), nullptr);
@@ -309,6 +310,7 @@ void Complain(const std::string& text)
 {
     TellTool(); // what the last line says of an earlier file would seem to belong to this
     gtk_label_set_text(GTK_LABEL(noticeText), text.c_str());
+    gtk_widget_set_tooltip_text(noticeText, text.c_str()); // in a narrow window lines are cut off
     ShowWidget(notice, !text.empty());
 }
 

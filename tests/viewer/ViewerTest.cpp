@@ -1056,6 +1056,7 @@ TEST_F(Viewer, StopsWhenAModelIsSaved)
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
 {
     Choose("section"); // whose pane needs no more room than there is
+    Complain(std::string(300, 'm'));
     gtk_window_resize(GTK_WINDOW(window), 640, 480);
     int width = 640, height;
     for (int i = 0; i < 50 && width >= 500; ++i) { // a busy display takes its time
@@ -1066,6 +1067,7 @@ TEST_F(Viewer, FollowsTheSizeOfTheWindow)
     EXPECT_LT(width, 500);
     EXPECT_GT(CountShown(), 3000u);
     Choose("section");
+    Complain("");
     gtk_window_resize(GTK_WINDOW(window), 1280, 800);
     Settle();
 }
