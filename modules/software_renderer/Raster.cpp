@@ -191,12 +191,13 @@ void RASTER::MakeFour(const ENTRY& entry, std::span<const MESHCOPY::CORNER> corn
     };
     const POINTS points = take(&MESHCOPY::CORNER::point);
     const POINTS camera = Transform(entry.toCamera, points);
-    INT4 colors = {};
-    for (size_t i = 0; i < corners.size(); ++i)
+    const SURFACE& surface = surfaces[entry.surface + corners[0].material];
+    INT4 colors = INT4{} + 0xFFFFFF;
+    for (size_t i = 0; surface.hasColors && i < corners.size(); ++i)
         colors[i] = int(corners[i].color);
-    const LIGHTING::COLORS lit = lighting->Light(
-        {surfaces[entry.surface + corners[0].material].material, Transform(entry.toWorld, points),
-         Turn(entry.normalsToWorld, take(&MESHCOPY::CORNER::normal)), colors});
+    const LIGHTING::COLORS lit =
+        lighting->Light({surface.material, Transform(entry.toWorld, points),
+                         Turn(entry.normalsToWorld, take(&MESHCOPY::CORNER::normal)), colors});
     for (size_t i = 0; i < corners.size(); ++i) {
         const POINT3D point(camera.x[i], camera.y[i], camera.z[i]);
         if (IsInside(point, entry.place.isClipped))

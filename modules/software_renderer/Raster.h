@@ -33,6 +33,7 @@ struct SURFACE {
     float opacity = 1;
     bool isLine = false;
     bool showsFront = true, showsBack = true;
+    bool hasColors = true; // those in the corners of a mesh
     uint32_t pattern = 0; // dashes a line
     TEXTUREMAP colorMap;
     TEXTUREMAP opacityMap;   // where it is black, or transparent if it can be, nothing is

@@ -255,10 +255,13 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
     const bool isSmooth = mesh->scene->render->switches & RENDER_SWITCH_SMOOTH;
     std::shared_ptr<const MESHCOPY> copy = GetMeshCopy(*mesh, isSmooth);
     const bool isSorted = spec.pass == RENDER_PASS_SORTED;
+    const bool isMask =
+        spec.mode == RENDER_MODE_ILLUSTRATION || spec.mode == RENDER_MODE_HIDDEN_WIREFRAME;
     std::vector<SURFACE> surfaces;
     for (const uint32_t face : copy->materialFaces) {
         SURFACE& surface = surfaces.emplace_back(Plain(isSorted ? LAYER_BLENDED : LAYER_SOLID));
         surface.showsBack = spec.flags & RENDER_SPEC_SHOWHIDDEN;
+        surface.hasColors = !isMask;
         const auto* const material = static_cast<MATERIAL3D*>(mesh->GetFaceMaterial(face));
         if (!material)
             continue;

@@ -384,6 +384,11 @@ TEST_F(SoftwareRenderer, CornersColourTheirSurface)
         EXPECT_NEAR(Pixel(50 + part, 60) & 0xFF, 255 * (100 - part) / 100, 3);
         EXPECT_NEAR(Pixel(50 + part, 60) >> 8 & 0xFF, 255 * part / 100, 3);
     }
+
+    scene->colors[SCENE_COLOR_BACKGROUND] = WHITE;
+    scene->render->renderType = RENDER_MODE_HIDDEN_WIREFRAME;
+    Render();
+    EXPECT_EQ(Pixel(60, 60) & 0xFFFFFF, WHITE) << "there it only hides what is behind it";
 }
 
 TEST_F(SoftwareRenderer, PicturesHaveAnySize)
