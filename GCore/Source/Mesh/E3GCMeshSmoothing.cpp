@@ -95,15 +95,13 @@ private:
     // Each corner in turn takes along all later ones that are smooth with it and still free. A free
     // one first looks for a later one that was taken, and joins that. Only free ones are looked at
     // again: a thousand smooth triangles around a point cost a thousand comparisons. Where very
-    // many meet sharply, those that are still free after so many for each corner stay so.
+    // many meet sharply, those that are still free after so many turns stay so.
     void Link()
     {
-        constexpr uint64_t MOST = 1000;
+        constexpr uint32_t MOST = 1000;
         const uint32_t count = uint32_t(corners.size());
         uint32_t firstFree = 0, freeCount = count;
-        uint64_t compared = 0;
-        for (uint32_t a = 0; firstFree < count && compared <= MOST * count; ++a) {
-            compared += freeCount;
+        for (uint32_t a = 0; firstFree < count && a < MOST; ++a) {
             if (firstFree == a) {
                 firstFree = corners[a].free;
                 if (--freeCount < count - a - 1)
