@@ -457,6 +457,8 @@ bool Object::appendElement(unsigned at, Value value)
         return false;
     if (!elements || at >= elements->capacity)
         growElements(at + 1);
+    if (!elements->count) // then no other element goes by it
+        elements->first = sequence - static_cast<int>(at);
     if (!elements->order && elements->first + static_cast<int>(at) != sequence) {
         elements->order = static_cast<int*>(Heap::operator new(elements->capacity * sizeof(int)));
         for (unsigned i = 0; i < elements->count; ++i)

@@ -410,25 +410,22 @@ void Object::deleteProperties()
 void Object::deleteIndexProperties(unsigned from, unsigned to)
 {
     const ObjectRef self(this);
+    std::vector<int> ids; // before anything goes, since memory may end
+    if (hasLoose && to - from < listed && to <= SYMBOL_INDEXMASK) {
+        for (unsigned at = from; at <= to; ++at) { // as `pop` does: no walk over all others
+            if (const Property* const property = own(integerSymbol(static_cast<int>(at))))
+                ids.push_back(property->id);
+        }
+    } else if (hasLoose) {
+        for (const Property* property = properties; property; property = property->next) {
+            unsigned at;
+            if (!property->isDeleted() && isIndex(property->id, at) && at >= from && at <= to)
+                ids.push_back(property->id);
+        }
+    }
     for (unsigned at = elementCount(); at-- > from;) {
         if (at <= to && element(at))
             removeElement(at);
-    }
-    if (!hasLoose)
-        return;
-    if (to - from < listed && to <= SYMBOL_INDEXMASK) { // as `pop` does: no walk over all others
-        for (unsigned at = from; at <= to; ++at) {
-            const Property* const property = own(integerSymbol(static_cast<int>(at)));
-            if (property && !property->isDeleted())
-                propDelete(property->id, true);
-        }
-        return;
-    }
-    std::vector<int> ids;
-    for (const Property* property = properties; property; property = property->next) {
-        unsigned at;
-        if (!property->isDeleted() && isIndex(property->id, at) && at >= from && at <= to)
-            ids.push_back(property->id);
     }
     for (const int each : ids)
         propDelete(each, true);

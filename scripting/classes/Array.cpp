@@ -114,6 +114,14 @@ void rotate(Value* first, Value* middle, Value* last)
     std::rotate(plain(first), plain(middle), plain(last));
 }
 
+// What is written to the element afterwards needs no memory. Where elements change places, all of
+// these are made first: then none is lost when memory ends.
+void makePlace(Object& object, unsigned at)
+{
+    if (!object.hasOwn(DataPool::get().add(at)))
+        object.writeElement(at, Value());
+}
+
 // Brings count elements to another place of the same object, holes too. What they leave behind is
 // anything: the caller writes over it or deletes it. False, and nothing has moved, when the script
 // must end.
@@ -130,15 +138,27 @@ void rotate(Value* first, Value* middle, Value* last)
         return true;
     }
     std::vector<std::pair<unsigned, Variant>> moved;
-    forElements(object, from, from + count, [&](unsigned at, Value value) {
+    std::vector<unsigned> replaced;
+    forElements(object, std::min(from, to), end, [&](unsigned at, Value value) {
         const Owned held(value);
-        toVariant(held, moved.emplace_back(at - from + to, Variant()).second);
+        if (at >= to && at - to < count)
+            replaced.push_back(at);
+        if (at >= from && at - from < count)
+            toVariant(held, moved.emplace_back(at - from + to, Variant()).second);
     });
     if (!object.getEngine()->good()) // some are missing
         return false;
-    object.deleteIndexProperties(to, to + count - 1);
+    for (const auto& [at, value] : moved)
+        makePlace(object, at);
     for (const auto& [at, value] : moved)
         object.writeElement(at, fromVariant(value));
+    auto next = moved.begin();
+    for (const unsigned at : replaced) { // by a hole, unless an element has come there
+        while (next != moved.end() && next->first < at)
+            ++next;
+        if (next == moved.end() || next->first != at)
+            object.propDelete(DataPool::get().add(at), true);
+    }
     return true;
 }
 
@@ -521,6 +541,8 @@ void reverse(Arguments& a)
     });
     if (elements.empty() || !a.engine->good())
         return;
+    for (const auto& [at, value] : elements)
+        makePlace(self, at);
     for (const auto& [at, value] : elements) // a hole comes back as an undefined element
         self.writeElement(count - 1 - at, Value());
     for (const auto& [at, value] : elements)
@@ -566,6 +588,7 @@ public:
     ~Sorter() { std::for_each(values.begin(), values.end(), drop); }
 
     void add(Value value) { values.push_back(value); } // takes it over
+    size_t count() const { return values.size(); }
 
     void sort()
     {
@@ -646,6 +669,8 @@ void sort(Arguments& a)
         return;
     sorter.sort();
     if (count) {
+        for (unsigned at = 0; at < sorter.count(); ++at)
+            makePlace(self, at);
         self.deleteIndexProperties(0, count - 1);
         sorter.take([&](unsigned at, Value value) { self.writeElement(at, value); });
         setLength(self, count);

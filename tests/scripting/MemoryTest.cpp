@@ -86,8 +86,14 @@ TEST_F(Memory, EndsWithoutHarmToTextsAndLists)
         {"x = []; for (i = 0; i < 30; i++) x.push(i); for (i = 0; i < 20; i++) x.shift();"
          "x.y = 0; x.push(1); x.push(2)",
          "x.push(3, 4, 5)"},
+        // With gaps, and elements far behind the others.
+        {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.shift()"},
+        {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.unshift(0)"},
+        {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.splice(1, 0, 7)"},
+        {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.sort()"},
+        {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.reverse()"},
     };
-    const String asText("String(x)");
+    const String asText("[].concat(x).join('')");
     Variant result;
     const auto run = [&](const String& script) {
         engine->eval(script, &result, 0, 0, nullptr, nullptr, 0);
