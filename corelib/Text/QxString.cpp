@@ -315,7 +315,6 @@ int String::find(unsigned short unit, int start, bool backward) const
     start = std::clamp(start, 0, length());
     const unsigned short* const text = units();
     if (backward) {
-        start = std::min(start, length() - 1); // the 0 at the end is no part of the text
         while (start >= 0 && text[start] != unit)
             --start;
         return start;

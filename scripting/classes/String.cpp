@@ -89,7 +89,7 @@ Value lastIndexOf(const String& text, const Given& args)
     const String what = args.text(0);
     const bool isGiven = !std::isnan(numberOf(args[1]));
     const int from = std::min(isGiven ? args.clamped(1, 0) : MOST, text.length());
-    return Value(what.length() == 1 ? text.find(what[0], from, true) : text.find(what, from, true));
+    return Value(text.find(what, from, true));
 }
 
 Value slice(const String& text, const Given& args)

@@ -161,6 +161,7 @@ TEST(Strings, FindUnitsAndTexts)
     EXPECT_EQ(text.find(unit('b'), 99, true), 4);
     EXPECT_EQ(text.find(unit('b'), -5, true), -1); // looks at the first unit only
     EXPECT_EQ(text.find(unit('a'), -5, true), 0);
+    EXPECT_EQ(text.find(unit('\0'), 6, true), 6); // or at the end
     EXPECT_EQ(text.find(static_cast<const unsigned short*>(nullptr), 3), 0);
 
     EXPECT_EQ(text.findAny("cb", 2), 2);
