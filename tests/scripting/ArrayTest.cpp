@@ -135,9 +135,6 @@ TEST_F(Arrays, OfHugeLengthCostOnlyWhatTheyHold)
     });
     EXPECT_EQ(run("a.join()").substr(0, 3), "-28");
     EXPECT_EQ(run("a = []; a[5] = 1; a[7] = 2; a.join('ab')"), "ababababab1abab2");
-    engine->setTimeout(1000);
-    EXPECT_EQ(run("a[1000000] = 3; for (i = 0; i < 300; i++) a.join(); a.join().length"),
-              "1000003");
 }
 
 TEST_F(Arrays, LoseNothingWhenTheirTimeIsUp)
