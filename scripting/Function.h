@@ -54,7 +54,6 @@ public:
     void setDisplayName(int id);
     int getDisplayName() const { return displayID ? displayID : nameID; }
     QxCore::String getName() const;
-    int getKind() const { return kind; }
     void refuseNew() { kind = KIND_LIVE; } // of a class whose objects come from the host alone
 
 private:
