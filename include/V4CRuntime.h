@@ -542,8 +542,8 @@ public:
     virtual long EvalJS(const wchar_t* script) = 0;
     virtual long EvalJS(const char* script) = 0;
 
-    // Null takes a callback away. Without the one for debug prints, reports such as that of a
-    // damaged model open a box that waits for the user.
+    // Null takes a callback away. Without the one for debug prints, errors such as a damaged model
+    // open a box that waits for the user, and warnings go to standard error.
     virtual void SetApplicationScriptHandler(V4CTextHandler handler, void* clientData) = 0;
     virtual void SetApplicationCurrentToolHandler(V4CCurrentToolHandler handler,
                                                   void* clientData) = 0;

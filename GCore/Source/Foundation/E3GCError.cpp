@@ -13,10 +13,12 @@
 namespace
 {
 
+void Print(const char* text) { fprintf(stderr, "%s\n", text); }
+
 void ShowError(const char* text)
 {
     if (!gdk_display_get_default()) {
-        fprintf(stderr, "%s\n", text);
+        Print(text);
         return;
     }
     GtkWidget* box = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
@@ -67,10 +69,15 @@ int e3Error(const wchar_t* format, ...)
 
 int e3Message(const wchar_t* format, va_list args)
 {
+    constexpr int ERRORLEVEL = 1; // warnings lie above
     const std::wstring text = e3Format(format, args);
     const wchar_t* message = text.c_str();
-    E3_CONTEXT::PreProcessMsgText(message);
-    return _e3Error(message + wcsspn(message, L" "));
+    const int level = E3_CONTEXT::PreProcessMsgText(message);
+    message += wcsspn(message, L" ");
+    if (level <= ERRORLEVEL || errorSink != ShowError)
+        return _e3Error(message);
+    Print(e3Narrow(message).c_str()); // nobody has to answer it
+    return 0;
 }
 
 void e3ASSERT(const char* file, int line, const char* comment)

@@ -16,7 +16,8 @@ int e3Error(const wchar_t* format, ...); // %s takes wide text
 int _e3Error(const char* text);
 int _e3Error(const wchar_t* text);
 
-// A message for a person, without the level in front of it ("error:"). Answers 0: no button.
+// A message for a person, without the level in front of it ("error:"). Warnings open no box. Answers
+// 0: no button.
 int e3Message(const wchar_t* format, va_list args);
 
 // Something that can't be. The second names its own place, the first that of a module.
