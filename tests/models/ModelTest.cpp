@@ -670,10 +670,12 @@ protected:
 TEST_F(BadModel, IsRefusedWithTheReason)
 {
     EXPECT_FALSE(Load(MODELS + "glTF2/MissingBin/BoxTextured.gltf"));
+    EXPECT_FALSE(Load(MODELS + "glTF/BoxTextured-glTF-Binary/BoxTextured.glb")); // lacks its end
     EXPECT_TRUE(IsUntouched());
-    ASSERT_EQ(context.messages.size(), 1u);
-    EXPECT_EQ(context.messages[0],
-              L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing");
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(
+                    L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing",
+                    L"error:BoxTextured.glb can't be loaded: it is damaged"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

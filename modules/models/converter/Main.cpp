@@ -171,7 +171,9 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     const aiScene* const scene = LoadScene(importer, files, name);
     if (!scene) {
         model.error = importer.GetErrorString();
-        if (model.error.empty())
+        if (model.error.starts_with("No suitable reader")) // it names no reason
+            model.error = "it is damaged";
+        else if (model.error.empty())
             model.error = "the file holds no model";
         return model;
     }
