@@ -23,7 +23,7 @@ uint32_t TakeWord(std::span<const char>& bytes)
 {
     uint32_t word = 0;
     const size_t size = std::min(bytes.size(), sizeof word);
-    memcpy(&word, bytes.data(), size);
+    std::ranges::copy(bytes.first(size), reinterpret_cast<char*>(&word));
     bytes = bytes.subspan(size);
     return word;
 }
@@ -76,10 +76,10 @@ std::span<const char> DecodeBase64(std::string_view text)
     return Keep(std::move(bytes));
 }
 
-std::span<const char> ReadFile(std::string_view uri, const ModelFiles& files)
+std::span<const char> ReadFile(std::string_view uri, ModelFiles& files)
 {
     const std::string name(uri);
-    const std::unique_ptr<Assimp::IOStream> file(ModelFiles(files).Open(name.c_str(), "rb"));
+    const std::unique_ptr<Assimp::IOStream> file(files.Open(name.c_str(), "rb"));
     if (!file)
         throw std::runtime_error('"' + name + "\" is missing");
     e3_LARGEARRAY<char> bytes(file->FileSize());
@@ -189,7 +189,7 @@ void GLTFFILE::Parse(std::span<const char> bytes)
     root = GLTFVALUE("glTF", tree);
 }
 
-GLTFFILE::GLTFFILE(std::span<const char> bytes, const ModelFiles& files)
+GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
 {
     const CHUNKS chunks(bytes);
     if (!chunks.isVersion1)

@@ -24,7 +24,7 @@ enum GLTFTYPE : uint64_t {
 class GLTFFILE
 {
 public:
-    GLTFFILE(std::span<const char> bytes, const ModelFiles& files);
+    GLTFFILE(std::span<const char> bytes, ModelFiles& files);
 
     // There everything has names instead of numbers: another format.
     bool IsVersion1() const;

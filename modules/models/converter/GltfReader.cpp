@@ -168,7 +168,7 @@ void GLTFREADER::ReadNodes()
             bone.node = numbers[bone.node] == MODEL_NONE ? 0 : numbers[bone.node];
 }
 
-bool ReadGltf(MODEL& model, std::span<const char> bytes, const ModelFiles& files)
+bool ReadGltf(MODEL& model, std::span<const char> bytes, ModelFiles& files)
 {
     auto& file = *new GLTFFILE(bytes, files); // has names and pictures
     if (file.IsVersion1())

@@ -10,7 +10,7 @@
 #include <set>
 
 // False for version 1, which only Assimp reads. Throws what is wrong with the file.
-bool ReadGltf(MODEL& model, std::span<const char> bytes, const ModelFiles& files);
+bool ReadGltf(MODEL& model, std::span<const char> bytes, ModelFiles& files);
 
 struct GLTFPLACE {
     aiVector3D position, scale = aiVector3D(1);

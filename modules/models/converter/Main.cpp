@@ -213,7 +213,7 @@ MODEL Read(const std::string& name, const std::string& folder)
 {
     const std::string_view type = TypeOf(name);
     const std::span<const char> file = MapText();
-    const ModelFiles files(name, file, folder);
+    ModelFiles files(name, file, folder);
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
