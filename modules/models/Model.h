@@ -170,9 +170,9 @@ struct MODELCLIP {
 };
 
 struct MODEL {
-    std::string_view error;   // why there is no model, for people
-    std::string_view missing; // files that it names, but for pictures, for people
-    float unit = 0;           // metres; 0: not known
+    std::string_view error;                // why there is no model, for people
+    std::vector<std::string_view> missing; // files that it names, but for pictures
+    float unit = 0;                        // metres; 0: not known
     std::vector<MODELPICTURE> pictures;
     std::vector<MODELMATERIAL> materials;
     std::vector<MODELMESH> meshes;

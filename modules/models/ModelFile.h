@@ -45,7 +45,7 @@ private:
     {
         PutCount(records.size());
         for (Record& record : records)
-            record.Pass(*this);
+            Put(record);
     }
     template<class Value> void Put(Value& value)
     {
@@ -121,7 +121,7 @@ private:
     {
         records.resize(GetCount(MODELFILE_ALIGNMENT));
         for (Record& record : records)
-            record.Pass(*this);
+            Get(record);
     }
     template<class Value> void Get(Value& value)
     {

@@ -176,7 +176,7 @@ float GetUnitScale(const MODEL& model, TSCENE3D& scene)
 SceneBuilder::SceneBuilder(const MODEL& model, TSCENE3D& scene, e3_CONTEXT* context)
     : model(model), scene(scene), context(context), unitScale(GetUnitScale(model, scene)),
       meshes(model.meshes.size()), materials(model.materials.size()),
-      pictures(model.pictures.size())
+      pictures(model.pictures.size()), missing(model.missing.begin(), model.missing.end())
 {
 }
 
@@ -501,17 +501,17 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     // Of loaders' own names none is a file's: "Procedural,num=0", "$texture_dummy.bmp", "*1".
     const std::string_view name = picture.name.substr(picture.name.find_last_of("/\\") + 1);
     if (!map.picture && name.find('.') != name.npos && !name.starts_with('$'))
-        missingPictures.insert(name);
+        missing.insert(name);
 }
 
 std::string SceneBuilder::GetMissing() const
 {
     constexpr size_t MOST = 10;
-    std::string text(model.missing);
-    for (const std::string_view name : missingPictures | std::views::take(MOST))
+    std::string text;
+    for (const std::string_view name : missing | std::views::take(MOST))
         (text += text.empty() ? "" : ", ") += name;
-    if (missingPictures.size() > MOST)
-        text += " and " + std::to_string(missingPictures.size() - MOST) + " more";
+    if (missing.size() > MOST)
+        text += " and " + std::to_string(missing.size() - MOST) + " more";
     return text;
 }
 

@@ -47,5 +47,5 @@ private:
     std::vector<MATERIAL3D*> materials; // the scene's
     std::vector<e3_PTR<TPicture>> pictures;
 
-    std::set<std::string_view> missingPictures;
+    std::set<std::string_view> missing;
 };

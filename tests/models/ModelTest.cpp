@@ -417,13 +417,13 @@ TEST_F(MaterialTest, OfGltfLooksAsTheFormatMeans)
 TEST_F(MaterialTest, NamesWhatIsMissing)
 {
     const std::string triangle = "v 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nusemtl a\nf 1/1 2/1 3/1\n";
-    Read("a.obj", "mtllib lost.mtl\n" + triangle);
+    Read("a.obj", "mtllib lost.mtl\nmtllib st.mtl\n" + triangle);
     folder.Write("b.mtl", "newmtl a\nmap_Kd C:\\wood.png\nmap_Ks bad.png\n");
     folder.Write("bad.png", "?");
     Read("b.obj", "mtllib b.mtl\n" + triangle);
     using testing::EndsWith;
-    EXPECT_THAT(context.messages,
-                testing::ElementsAre(EndsWith(L": lost.mtl"), EndsWith(L": bad.png, wood.png")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(EndsWith(L": lost.mtl, st.mtl"),
+                                                       EndsWith(L": bad.png, wood.png")));
 }
 
 TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)

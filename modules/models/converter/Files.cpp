@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 #include <filesystem>
+#include <set>
 #include <strings.h>
 #include <sys/resource.h>
 #include <utility>
@@ -57,7 +58,7 @@ std::string Decode(const std::string& name)
     return text;
 }
 
-std::string missing; // names of files
+std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
 // read, and for small files it is soon over.
@@ -97,13 +98,12 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file)
         GiveTime(file->FileSize());
-    else if (const std::string own = fs::path(name).filename();
-             !own.empty() && Mentions(own) && missing.find(own) == missing.npos)
-        (missing += missing.empty() ? "" : ", ") += own;
+    else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own))
+        missing.insert(own);
     return file;
 }
 
-std::string_view ModelFiles::GetMissing() { return missing; }
+std::vector<std::string_view> ModelFiles::GetMissing() { return {missing.begin(), missing.end()}; }
 
 std::string ModelFiles::Find(std::string name) const
 {

@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class ModelFiles final : public Assimp::IOSystem
 {
@@ -24,8 +25,8 @@ public:
 
     bool Mentions(std::string_view text) const; // in the model itself
 
-    // What the loader looked for because the model names it, and didn't find.
-    static std::string_view GetMissing();
+    // The names of files that the loader looked for because the model has them, and didn't find.
+    static std::vector<std::string_view> GetMissing();
 
 private:
     std::string model;
