@@ -101,6 +101,15 @@ void Zoom(double factor)
     V4CCameraInfo camera;
     if (!GetCamera(camera))
         return;
+    // Farther away nobody finds the model any more, and nearer the eye's place has too few digits.
+    constexpr double FARTHEST = 30, NEAREST = 1e-5;
+    V4CCameraInfo whole;
+    model->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &whole, nullptr);
+    const auto& [x, y, z, unused] = camera.frame[EYE];
+    const double width = ShownWidth(camera);
+    if (factor < 1 ? width * whole.orthographicScale > FARTHEST
+                   : width < NEAREST * std::hypot(x, y, z))
+        return;
     double distance = camera.targetDistance / factor;
     if (camera.projection == V4E_ORTHOGRAPHIC) {
         camera.orthographicScale *= factor;

@@ -550,6 +550,21 @@ TEST_F(Viewer, ComesOutOfTheModelWhenAPersonMovesAway)
     EXPECT_GT(Camera().targetDistance, SIZE);
 }
 
+TEST_F(Viewer, FindsBackFromTheNearestAndTheFarthestView)
+{
+    for (int projection = 0; projection < 2; ++projection) {
+        Choose("perspective");
+        const V4CCameraInfo before = Camera();
+        for (const double factor : {1.15, 1 / 1.15}) {
+            for (int i = 0; i < 1000; ++i)
+                Zoom(factor);
+            for (int axis = 0; axis < 3; ++axis)
+                EXPECT_NEAR(Camera().frame[2][axis], before.frame[2][axis], 0.01);
+        }
+        EXPECT_GT(CountShown(), 50u);
+    }
+}
+
 TEST_F(Viewer, TurnsAboutTheModelAfterALookThroughItsCamera)
 {
     folder.Write("eye.gltf",
