@@ -353,16 +353,14 @@ e3_COLLECTION* e3_GAPI::EnumExtensions(int mask)
     const uint32_t kind = mask & E3_EXTENSION_KIND;
     const uint32_t capabilities = mask & ~E3_EXTENSION_KIND;
     const e3_PTR<e3_COLLECTION> sorted(e3_SORTEDCOLLECTION::Create(extCompareFunc));
-    for (int i = 0; i < extensions->count; ++i) {
+    for (int i = 0; sorted && i < extensions->count; ++i) {
         e3_EXT00* const extension = ExtensionAt(extensions, i);
         if ((!kind || kind == (extension->flags & E3_EXTENSION_KIND)) &&
             (extension->flags & capabilities) == capabilities)
             sorted->Insert(extension);
     }
-    if (!sorted->count)
-        return nullptr;
-    e3_COLLECTION* const names = CreateCollection();
-    for (int i = 0; i < sorted->count; ++i)
+    e3_COLLECTION* const names = sorted && sorted->count ? CreateCollection() : nullptr;
+    for (int i = 0; names && i < sorted->count; ++i)
         names->Insert(ExtensionAt(sorted.get(), i)->className.data());
     return names;
 }

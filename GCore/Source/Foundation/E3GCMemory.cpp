@@ -8,7 +8,6 @@
 #include <cstring>
 #include <cwchar>
 #include <glib.h>
-#include <new>
 #include <unordered_map>
 
 namespace
@@ -66,7 +65,7 @@ uint32_t e3_MEM_Size(void* handle)
     return found == Sizes().end() ? 0 : found->second;
 }
 
-e3_MEM* e3_MEM::Create() { return new (std::nothrow) TMemoryManager(false, 65000); }
+e3_MEM* e3_MEM::Create() { return new TMemoryManager(false, 65000); }
 
 TMemoryManager::TMemoryManager(bool zeroBlocks, uint32_t blockSize)
     : zeroBlocks(zeroBlocks), capacity(blockSize - BLOCKHEADER)

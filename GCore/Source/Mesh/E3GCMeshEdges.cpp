@@ -106,11 +106,12 @@ bool TOBJ3D::BuildEdgeList(bool silhouette)
     std::vector<size_t> starts{0};
     for (const std::vector<REdge>& part : parts)
         starts.push_back(starts.back() + part.size());
-    edges = MakeRArray<REdge>(starts.back());
-    edgecount = uint32_t(starts.back());
+    auto found = MakeRArray<REdge>(starts.back());
     e3Parallel(parts.size(), 1, [&](uint32_t part, uint32_t) {
-        std::copy(parts[part].begin(), parts[part].end(), edges.get() + starts[part]);
+        std::copy(parts[part].begin(), parts[part].end(), found.get() + starts[part]);
     });
+    edges = std::move(found);
+    edgecount = uint32_t(starts.back());
     return edgecount > 0;
 }
 

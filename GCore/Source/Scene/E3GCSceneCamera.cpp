@@ -236,6 +236,8 @@ e3_NODE* TSCENE3D::NewCamera(bool makeDefault, bool viewportOwned)
     const e3_PTR<CAMERA3D> camera(new CAMERA3D(this));
     e3_NODE* const node =
         CreateChild(viewportOwned ? uint32_t(e3_FLAG_AUXILIARY) : 0, nullptr, nullptr);
+    if (!node)
+        throw std::bad_alloc();
     node->SetObject(camera.get());
     if (makeDefault)
         MakeDefaultCamera(node, camera.get());

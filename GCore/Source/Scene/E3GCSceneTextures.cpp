@@ -226,7 +226,7 @@ void TSCENE3D::InsertPictureToList(e3_PICTURE* picture)
     auto* const item = static_cast<TPicture*>(picture);
     if (!pictures)
         pictures = e3_COLLECTION::Create();
-    if (pictures->IndexOf(item) < 0)
+    if (pictures && pictures->IndexOf(item) < 0)
         pictures->Insert(item);
 }
 

@@ -49,13 +49,17 @@ void child_size_allocate(GtkWidget* child, GdkRectangle* place, void*)
 
 } // namespace
 
+V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance) : V4CRenderContext(instance) {}
+
 V4CZQRenderContext::V4CZQRenderContext(V4CTeruInstance* instance, GtkWidget* parent, long x, long y,
                                        unsigned long width, unsigned long height,
                                        double widthInPoints, double heightInPoints)
-    : V4CRenderContext(instance), viewX(x), viewY(y), renderWidth(width), renderHeight(height),
-      fullWidth(width), fullHeight(height), widthInPoints(widthInPoints),
-      heightInPoints(heightInPoints)
+    : V4CZQRenderContext(instance)
 {
+    renderWidth = width;
+    renderHeight = height;
+    this->widthInPoints = widthInPoints;
+    this->heightInPoints = heightInPoints;
     SetRequestedDriver(DEFAULTDRIVER);
     if (!CreatePlatformWindow(parent, x, y, width, height))
         return;

@@ -157,6 +157,10 @@ private:
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
                           const V4CConversionSettings& settings);
 
+    // The other constructor begins with this one, so that the destructor ends what it has made when
+    // memory ends.
+    explicit V4CZQRenderContext(V4CTeruInstance* instance);
+
     void PlaceChild();      // where the visible part of the view lies in the host's widget
     bool HasWindow() const; // the child is in some window, even if that is hidden
     void OpenChild();       // it has got its X window

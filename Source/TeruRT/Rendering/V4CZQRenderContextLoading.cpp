@@ -132,7 +132,7 @@ void V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings* settings)
     }
     if (!isAnimated)
         return;
-    const e3_PTR<e3_NODE> root = e3Take(e3_NODE::Create(scene));
+    const e3_PTR<e3_NODE> root = e3Take(new e3_NODE(scene));
     root->SetParent(scene);
     for (e3_NODE *child = scene->firstChild, *next = nullptr; child; child = next) {
         next = child->next;

@@ -58,13 +58,13 @@ void V4CZQRenderContext::ActivateForRendering(bool on)
 {
     if (on == isActive)
         return;
-    isActive = on;
     if (on) {
         SetDriver(std::string(requestedDriver).c_str());
         scene->UpdateScreen(SCREEN_CHANGED, nullptr);
-    } else {
-        RetireDriver();
     }
+    isActive = on; // when memory has ended before, the next frame tries again
+    if (!on)
+        RetireDriver();
 }
 
 // Without 2D transforms a driver can't paint views that are larger than this.

@@ -166,7 +166,7 @@ bool V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings)
         // Keys can't take up every transform, and would put their node back. A parent can.
         if (const e3_CONTROL* const controller = TransformOf(node);
             controller && controller->ranges) {
-            const e3_PTR<e3_NODE> parent = e3Take(e3_NODE::Create(scene));
+            const e3_PTR<e3_NODE> parent = e3Take(new e3_NODE(scene));
             parent->SetParent(scene);
             node->SetParent(parent);
             node = parent;
