@@ -173,11 +173,14 @@ std::string MaterialOf(void* part)
                     std::to_string(number) + "))");
 }
 
-// GTK would measure the name of every row to find out how wide the column is.
-int GuessWidth(int level, const std::string& name)
+// Letters are mostly narrower.
+int GetDigitWidth()
 {
-    constexpr int TICK = 40, INDENT = 20, LETTER = 8;
-    return TICK + INDENT * level + LETTER * int(name.size());
+    PangoFontMetrics* const metrics = pango_context_get_metrics(
+        gtk_widget_get_pango_context(tree), gtk_widget_get_style(tree)->font_desc, nullptr);
+    const int width = PANGO_PIXELS_CEIL(pango_font_metrics_get_approximate_digit_width(metrics));
+    pango_font_metrics_unref(metrics);
+    return width;
 }
 
 void FillTree()
@@ -192,6 +195,9 @@ void FillTree()
         int level;
     };
     std::vector<OPEN> open{{model->GetSceneRoot(), nullptr, 0}};
+    // GTK would measure the name of every row to find out how wide the column is.
+    constexpr int TICK = 40, INDENT = 20;
+    const int letter = GetDigitWidth();
     int width = 1;
     while (!open.empty()) {
         const OPEN above = open.back();
@@ -204,7 +210,8 @@ void FillTree()
                 continue;
             GtkTreeIter& row = part->second.row;
             gtk_tree_store_insert_with_values(rows, &row, above.row, 0, 0, node, -1);
-            width = std::max(width, GuessWidth(above.level, part->second.name));
+            width = std::max(width,
+                             TICK + INDENT * above.level + letter * int(part->second.name.size()));
             open.push_back({node, &row, above.level + 1});
         }
     }

@@ -157,7 +157,7 @@ GtkWidget* MakeModelPage()
     gtk_paned_pack1(GTK_PANED(right), centre, TRUE, TRUE);
     gtk_paned_pack2(GTK_PANED(right), MakeConsole(), FALSE, FALSE);
     GtkWidget* const page = gtk_hpaned_new();
-    gtk_paned_pack1(GTK_PANED(page), MakeParts(), FALSE, TRUE);
+    gtk_paned_pack1(GTK_PANED(page), MakeParts(), FALSE, FALSE); // only F9 hides it all
     gtk_paned_pack2(GTK_PANED(page), right, TRUE, FALSE);
     gtk_paned_set_position(GTK_PANED(page), 220);
     return page;

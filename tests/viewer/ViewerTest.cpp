@@ -722,6 +722,33 @@ TEST_F(Viewer, ChangesThePictureByItsCommands)
     EXPECT_TRUE(Picture() == solid);
 }
 
+TEST_F(Viewer, HasRoomForTheNamesOfParts)
+{
+    GtkSettings* const settings = gtk_settings_get_default();
+    gtk_settings_set_string_property(settings, "gtk-font-name", "Sans 20", "test");
+    const std::string name(60, '0');
+    folder.Write("long.obj", "o " + name + "\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    OpenFile(folder.File("long.obj"), false);
+    Settle();
+    GtkWidget* const tree = Find(window, GTK_TYPE_TREE_VIEW);
+    PangoLayout* const text = gtk_widget_create_pango_layout(tree, name.c_str());
+    int width;
+    pango_layout_get_pixel_size(text, &width, nullptr);
+    g_object_unref(text);
+    EXPECT_GT(gtk_tree_view_column_get_width(gtk_tree_view_get_column(GTK_TREE_VIEW(tree), 0)),
+              width);
+    gtk_settings_set_string_property(settings, "gtk-font-name", "Sans 10", "test");
+
+    auto* const panes = GTK_PANED(Find(window, GTK_TYPE_HPANED));
+    const int before = gtk_paned_get_position(panes);
+    gtk_paned_set_position(panes, 0); // as far as a person can drag it
+    Settle();
+    GtkAllocation place;
+    gtk_widget_get_allocation(tree, &place);
+    EXPECT_GT(place.width, 50);
+    gtk_paned_set_position(panes, before);
+}
+
 TEST_F(Viewer, HidesAndShowsParts)
 {
     const size_t both = CountShown();
