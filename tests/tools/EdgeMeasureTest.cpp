@@ -263,9 +263,12 @@ TEST_F(EdgeMeasure, MeasuresBesideTheViewer)
     };
     for (const float aside : {-0.2f, 0.2f}) {
         LookFrom({4, 0.3f, 1.6f}, {1, aside, -0.15f});
-        const auto width = measure(Line({0, -2, 0}, {10, -2, 0}), Line({10, 2, 0}, {0, 2, 0}));
-        EXPECT_EQ(width.anchor1[0], 10) << "the end that is seen";
-        EXPECT_EQ(width.anchor2[0], 10);
+        for (const float start : {0.0f, 5.0f}) {
+            const auto width =
+                measure(Line({start, -2, 0}, {10, -2, 0}), Line({10, 2, 0}, {0, 2, 0}));
+            EXPECT_EQ(width.anchor1[0], 10) << "the ends that are seen";
+            EXPECT_EQ(width.anchor2[0], 10);
+        }
         const float slope = std::tan(30 * DEGREE);
         for (const float start : {1.0f, 3.0f, 6.0f})
             EXPECT_NEAR(measure(Line({start, start * slope, 0}, {9, 9 * slope, 0}),

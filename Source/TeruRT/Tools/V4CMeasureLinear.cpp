@@ -82,9 +82,12 @@ void V4CMeasureCommandState::perpendicular_dim(V4CSnap* snap, bool preview, doub
 
     const BOX3D model = get_screen_space_model_bounds();
     const POINT3D forward = GetLens()->GetDirectionVector();
+    const auto isBehindEye = [&](int end) {
+        return Dot(measure::get_view_direction(mScene, ends[end]), forward) < 0;
+    };
     const auto margin = [&](int end) {
-        if (Dot(measure::get_view_direction(mScene, ends[end]), forward) < 0)
-            return INFINITY; // it lies behind the eye
+        if (isBehindEye(end) || isBehindEye(partner[end]))
+            return INFINITY;
         const POINT3D middle = (seen[end] + seen[partner[end]]) * 0.5f;
         return std::min({middle.x - model.min.x, model.max.x - middle.x, middle.y - model.min.y,
                          model.max.y - middle.y});
