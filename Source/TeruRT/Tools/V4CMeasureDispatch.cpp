@@ -18,7 +18,8 @@ void V4CMeasureCommandState::type_dispatch(V4CSnap* snap, bool preview)
                                 : mMode == MODE_CIRCULAR ? &State::process_circular_mode
                                 : mMode == MODE_POINTS   ? &State::freepoint_freepoint
                                                          : BYPICKS[mFirstSnap->mType][snap->mType];
-    // Two clicks on one place measure nothing.
+    // Two clicks on one place measure nothing. Other operations come to points that may be one,
+    // such as the centres of circles.
     constexpr float SAMEPLACE = 3; // pixels: so far the mouse may slip
     const POINT3D point = snap->GetSnapPoint();
     if (operation == &State::freepoint_freepoint &&

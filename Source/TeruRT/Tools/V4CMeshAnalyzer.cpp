@@ -98,7 +98,7 @@ std::vector<int> MeshAnalyzer::vertex_faces(int vertex) const
 }
 
 // Where hundreds of faces meet, such as in the middle of a fan, an edge would go on along very many
-// others. So chains end there, also the two halves of a rim, which is whole then.
+// others. So chains end there. A rim through it is followed up to it from both sides: all around.
 std::vector<int> MeshAnalyzer::adjacent_vertices(int vertex) const
 {
     constexpr size_t MOSTFACES = 256;

@@ -46,7 +46,7 @@ public:
 
     // Joined to it by a side of a face; none where hundreds of faces meet.
     std::vector<int> adjacent_vertices(int vertex) const;
-    std::vector<int> vertex_faces(int vertex) const;      // in rising order
+    std::vector<int> vertex_faces(int vertex) const; // in rising order
 
 private:
     using CHAIN = std::vector<int>;
