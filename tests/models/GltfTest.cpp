@@ -114,6 +114,20 @@ TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
     }
 }
 
+// Some programs list all nodes as those at the top.
+TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const auto load = [&](const std::string& below) {
+        return LoadText(R"("scenes":[{"nodes":[0,1]}],"nodes":[{"children":[1]},{"mesh":0)" +
+                        below + R"(}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" +
+                        points + "}}]}]");
+    };
+    ASSERT_TRUE(load(""));
+    EXPECT_EQ(GetMeshes().size(), 2u);
+    EXPECT_FALSE(load(",\"children\":[0]")) << "below itself";
+}
+
 // Jumps, bent ways, and a shape that goes the other way than its own.
 TEST_F(GltfTest, MovesAsItsCurvesSay)
 {

@@ -157,8 +157,8 @@ void GLTFREADER::ReadNodes()
             throw std::runtime_error("its nodes are nested too deep");
         const uint32_t number = uint32_t(model.nodes.size());
         AddNode(index, parent);
-        if (std::exchange(numbers[index], number) != MODEL_NONE)
-            throw std::runtime_error("a node of it has two parents");
+        // Some files have a node in several places. Clips and bones mean the first one.
+        numbers[index] = std::min(numbers[index], number);
         addSteps(file.At("nodes", index)["children"].GetItems(), number, level + 1);
     }
     model.cameras = Keep(std::move(cameras));
