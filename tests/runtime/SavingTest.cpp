@@ -73,7 +73,6 @@ TEST_F(Saving, WritesTheModelTransformed)
         host = std::make_unique<TestHost>();
         LoadTriangle();
         V4CConversionSettings settings;
-        settings.unitScale = 0; // the model has none
         change(settings);
         ByteStream file("", L"a.obj");
         ASSERT_TRUE((*host)->SaveObject(&file, &settings));
