@@ -88,6 +88,13 @@ constexpr int MOSTLINES = 20'000;
 constexpr size_t MOSTBYTES = 500'000; // at once
 std::string printed;
 
+gboolean ShowLastLine(void*)
+{
+    GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(output));
+    gtk_text_view_scroll_mark_onscreen(GTK_TEXT_VIEW(output), gtk_text_buffer_get_insert(buffer));
+    return FALSE;
+}
+
 gboolean ShowPrinted(void*)
 {
     GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(output));
@@ -102,8 +109,7 @@ gboolean ShowPrinted(void*)
     }
     gtk_text_buffer_get_end_iter(buffer, &end);
     gtk_text_buffer_place_cursor(buffer, &end);
-    gtk_text_view_scroll_mark_onscreen(GTK_TEXT_VIEW(output), gtk_text_buffer_get_insert(buffer));
-    return FALSE;
+    return ShowLastLine(nullptr);
 }
 
 gboolean Recall(GtkEntry* entry, GdkEventKey* event, void*)
@@ -187,8 +193,10 @@ GtkWidget* MakeConsole()
 void ShowConsole(const COMMAND&, bool on)
 {
     ShowWidget(console, on);
-    if (on)
+    if (on) {
+        g_idle_add(ShowLastLine, nullptr); // once it has its size: a hidden text doesn't scroll
         gtk_widget_grab_focus(input);
-    else
+    } else {
         FocusView();
+    }
 }

@@ -813,6 +813,21 @@ TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
     ChoosePart(nullptr);
 }
 
+TEST_F(Viewer, ShowsTheLatestWordsOfTheConsole)
+{
+    GtkWidget* const page = gtk_widget_get_parent(Find(window, GTK_TYPE_TEXT_VIEW));
+    GtkAdjustment* const place = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(page));
+    for (int time = 0; time < 2; ++time) {
+        for (int i = 0; i < 100; ++i)
+            Print("a line that comes while the console is hidden");
+        Choose("console");
+        Settle();
+        const double end = gtk_adjustment_get_value(place) + gtk_adjustment_get_page_size(place);
+        EXPECT_NEAR(end, gtk_adjustment_get_upper(place), 5);
+        Choose("console");
+    }
+}
+
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 {
     Choose("console");
