@@ -324,6 +324,8 @@ void OpenFiles(const std::vector<std::string>& paths)
         if (!error.empty())
             errors += (errors.empty() ? "" : "\n") + error;
     }
+    if (hasModel)
+        LookFrom(model, V4E_VIEW_NONE); // now all of them fit
     if (!errors.empty())
         Complain(errors);
 }

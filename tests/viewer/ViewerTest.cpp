@@ -930,6 +930,14 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     EXPECT_EQ(model->GetNumNodes(), count); // the boxes aren't added to the older model
 }
 
+TEST_F(Viewer, ShowsAllModelsThatAreOpenedTogether)
+{
+    folder.Write("far.obj", "v 100 0 0\nv 101 0 0\nv 100 1 0\nf 1 2 3\n");
+    const double before = Camera().targetDistance;
+    OpenFiles({folder.File("boxes.obj"), folder.File("far.obj")});
+    EXPECT_GT(Camera().targetDistance, 5 * before);
+}
+
 TEST_F(Viewer, StopsALoadAndKeepsTheModel)
 {
     V4CRuntimeInstance* const shown = model;
