@@ -124,7 +124,8 @@ bool RegExpData::match(const String& subject, int start, Capture* slots, RegExp:
 
 bool RegExpData::find(int start)
 {
-    for (int from = start; from <= length; ++from) {
+    const int last = !(flags & RegExp::MULTILINE) && root.front()->needsBegin() ? 0 : length;
+    for (int from = start; from <= last; ++from) {
         if (from < length && !mayStart(text[from]))
             continue;
         position = from;
@@ -483,6 +484,11 @@ bool reSubExpr::mayStart(unsigned short unit) const
     return !looksAhead() && QxCore::mayStart(nodes, unit);
 }
 
+bool reSubExpr::needsBegin() const
+{
+    return !looksAhead() && !nodes.empty() && nodes.front()->needsBegin();
+}
+
 bool reSubExpr::match(RegExpData& at)
 {
     const int start = at.position;
@@ -551,6 +557,12 @@ bool reAlternate::mayStart(unsigned short unit) const
     return std::any_of(alternatives.begin(), alternatives.end(), [=](auto& alternative) {
         return QxCore::mayStart(alternative.nodes, unit);
     });
+}
+
+bool reAlternate::needsBegin() const
+{
+    return std::all_of(alternatives.begin(), alternatives.end(),
+                       [](auto& alternative) { return alternative.nodes.front()->needsBegin(); });
 }
 
 // The first alternative that matches wins. Once the greed has changed, the longest of those that

@@ -97,6 +97,9 @@ public:
     // False when no text that it matches begins with the unit.
     virtual bool mayStart(unsigned short) const { return false; }
 
+    // Whether it matches only where "^" does.
+    virtual bool needsBegin() const { return false; }
+
     virtual bool canChangeGreed() const { return false; }
     // Only alternations ask for a mark: a change that matches the same, but shows in
     // isGreedChanged.
@@ -121,6 +124,7 @@ class reBol : public reAtom
 {
 public:
     bool match(RegExpData& at) override;
+    bool needsBegin() const override { return true; }
 };
 
 class reEol : public reAtom
@@ -296,6 +300,7 @@ public:
     reSubExpr(reChain nodes, Kind kind, int group); // group: the next number when it opens
     bool match(RegExpData& at) override;
     bool mayStart(unsigned short unit) const override;
+    bool needsBegin() const override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at, bool mark) override;
     bool isGreedChanged() const override;
@@ -315,6 +320,7 @@ public:
     void add(reChain chain); // never empty
     bool match(RegExpData& at) override;
     bool mayStart(unsigned short unit) const override;
+    bool needsBegin() const override;
     bool canChangeGreed() const override { return changeable; }
     bool changeGreed(const RegExpData& at, bool mark) override;
     bool isGreedChanged() const override;
