@@ -22,9 +22,13 @@ void jsHelpStore(jsRunner& runner, Object& object, int id, Value value);
 
 // Storing an object ends its autostore link and names a nameless function.
 void settle(Object& object, int id);
+inline bool isUnsettled(Value value)
+{
+    return value.tag == Value::OBJECT && value.asObject()->unsettled;
+}
 inline void settle(Value value, int id)
 {
-    if (value.tag == Value::OBJECT && value.asObject()->unsettled)
+    if (isUnsettled(value))
         settle(*value.asObject(), id);
 }
 

@@ -397,8 +397,17 @@ public:
             return;
         }
         const Operated<Key> index(key, runner);
-        if (!Key::OWNS || !runner.status)
-            storeIndexed(runner, *base->asObject(), index, held.give());
+        if (Key::OWNS && runner.status)
+            return;
+        Object& object = *base->asObject();
+        const int at = indexOf(index);
+        Value* const element = at >= 0 && !object.special && !isUnsettled(value)
+                                   ? object.element(static_cast<unsigned>(at))
+                                   : nullptr;
+        if (element)
+            assign(*element, held.give());
+        else
+            storeIndexed(runner, object, index, held.give());
     }
     bool getRef(jsRunner& runner, PropRef& ref) const override
     {
