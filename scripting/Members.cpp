@@ -434,6 +434,8 @@ private:
 
 OpPtr makeProperty(OpPtr object, int id)
 {
+    if (isIntegerSymbol(id)) // a[0]
+        return makeIndex(std::move(object), makeConstant(Variant(id & SYMBOL_INDEXMASK)));
     return withTarget(std::move(object), [id](auto target) -> OpPtr {
         if (id == SYM_LENGTH)
             return std::make_unique<jsOpLength<decltype(target)>>(std::move(target));
