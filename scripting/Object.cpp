@@ -289,6 +289,12 @@ unsigned Object::sweep()
     return count;
 }
 
+bool Object::isIndexFull() const
+{
+    return listed == LISTEDMOST ||
+           (listed > LISTEDMOST && (more->index->used + 1) * 2 > more->index->mask);
+}
+
 // Without memory for an index the list alone serves as well.
 void Object::rebuildIndex()
 try {
@@ -344,7 +350,7 @@ void Object::addProperty(Property& property, bool revive)
         properties = &property;
         if (listed < LISTEDMOST) {
             ++listed;
-        } else if (listed == LISTEDMOST || (more->index->used + 1) * 2 > more->index->mask) {
+        } else if (isIndexFull()) {
             rebuildIndex();
         } else {
             Property*& entry = more->index->at(property.id);
@@ -449,6 +455,58 @@ void Object::growElements(unsigned count)
     elements = grown;
 }
 
+void Object::makeOrder()
+{
+    elements->order = static_cast<int*>(Heap::operator new(elements->capacity * sizeof(int)));
+    for (unsigned i = 0; i < elements->count; ++i)
+        elements->order[i] = elements->first + static_cast<int>(i);
+}
+
+// Elements that came in no order lie in the list. When a new one would make that grow, and they fill
+// a quarter of a block, which takes no more memory, they move there. False when they stay.
+bool Object::gatherElements(unsigned added)
+{
+    if (!hasLoose || !isIndexFull() || own(integerSymbol(static_cast<int>(added))))
+        return false;
+    const auto isLoose = [](const Property& property) {
+        return isIntegerSymbol(property.id) && !property.flags;
+    };
+    unsigned found = elementCount(), end = found;
+    for (const Property* property = properties; property; property = property->next) {
+        if (isLoose(*property)) {
+            ++found;
+            end = std::max(end, (property->id & SYMBOL_INDEXMASK) + 1u);
+        }
+    }
+    if (found == elementCount() || found < end / 4)
+        return false;
+    if (!elements || end > elements->capacity)
+        growElements(end);
+    if (!elements->order)
+        makeOrder();
+    elements->hasHoles = true;
+    while (elements->count < end)
+        elements->values[elements->count++] = Value::hole();
+    hasLoose = false;
+    for (Property** place = &properties; *place;) {
+        Property* const property = *place;
+        if (isLoose(*property)) {
+            const unsigned at = property->id & SYMBOL_INDEXMASK;
+            elements->values[at] = std::exchange(property->value, Value());
+            elements->order[at] = property->sequence;
+            *place = property->next;
+            delete property;
+        } else {
+            unsigned at;
+            hasLoose |= isIndex(property->id, at);
+            place = &property->next;
+        }
+    }
+    rebuildIndex();
+    changed();
+    return true;
+}
+
 bool Object::appendElement(unsigned at, Value value)
 {
     const unsigned count = elementCount();
@@ -459,11 +517,8 @@ bool Object::appendElement(unsigned at, Value value)
         growElements(at + 1);
     if (!elements->count) // then no other element goes by it
         elements->first = sequence - static_cast<int>(at);
-    if (!elements->order && elements->first + static_cast<int>(at) != sequence) {
-        elements->order = static_cast<int*>(Heap::operator new(elements->capacity * sizeof(int)));
-        for (unsigned i = 0; i < elements->count; ++i)
-            elements->order[i] = elements->first + static_cast<int>(i);
-    }
+    if (!elements->order && elements->first + static_cast<int>(at) != sequence)
+        makeOrder();
     elements->hasHoles |= at > elements->count;
     while (elements->count <= at)
         elements->values[elements->count++] = Value::hole();
@@ -528,7 +583,7 @@ bool Object::shiftElements(Value& first)
     first = elements->values[0];
     if (first.tag == Value::HOLE)
         first = Value();
-    if (elements->order)
+    if (elements->order && elements->hasHoles) // which have no number
         std::copy_n(elements->order + 1, length - 1, elements->order);
     moveHead(1); // to where the first value was
     length = --elements->count;

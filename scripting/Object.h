@@ -300,6 +300,7 @@ private:
     Property* findIndexed(int id) const;
     void rebuildIndex();
     unsigned sweep();
+    bool isIndexFull() const;
     void unlink(Property* property);
     Property* loosen(unsigned at); // moves an element into the list
     int sequenceOf(unsigned at) const
@@ -307,6 +308,8 @@ private:
         return elements->order ? elements->order[at] : elements->first + int(at);
     }
     void growElements(unsigned count);
+    void makeOrder();
+    bool gatherElements(unsigned added);
     void moveHead(int places);
     void moveBlock(unsigned before);
     bool isQueue() const;

@@ -241,7 +241,8 @@ void Object::writeElement(unsigned at, Value value)
             return;
         }
         Owned held(value);
-        if (at <= SYMBOL_INDEXMASK && !inheritsElements() && appendElement(at, value)) {
+        if (at <= SYMBOL_INDEXMASK && !inheritsElements() &&
+            (appendElement(at, value) || (gatherElements(at) && appendElement(at, value)))) {
             held.give();
             return;
         }

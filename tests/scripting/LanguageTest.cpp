@@ -139,6 +139,9 @@ TEST_F(Language, ListsNamesInTheOrderOfTheirAge)
         {"var l = []; l[2] = 'c'; l[0] = 'a'; l.x = 1; l[1] = 'b'; s = ''; for (k in l) s += k; s",
          "20x1"},
         {"l = [1, 2, 3]; for (k in l) if (k == 0) { l[5] = 1; delete l[1] } l.length", "6"},
+        {"l = []; s = []; for (i = 1; i < 300; i++) { l[i * 101 % 300] = i; l.y = l[201] = i }"
+         " for (k in l) s.push(k + '=' + l[k]); s.length + ' ' + s.slice(0, 6)",
+         "300 101=1,201=299,y=299,202=2,3=3,104=4"},
         {"o = {x: 1}; o.watch('x', function (name, old, now) { o.unwatch('x'); delete o.x;"
          " for (i = 0; i < 40; i++) o[i % 4 + 'k'] = i, delete o['k' + i], o['k' + i] = i; });"
          " o.x = 5; s = 0; for (k in o) s++; s + '/' + o.x",
