@@ -106,6 +106,9 @@ template<int Operation> struct BitKernel {
 
 template<int Operation> struct OrderKernel {
     static constexpr int OPERATION = Operation;
+    static constexpr bool IS_STRICT = Operation == OP_SAME || Operation == OP_NOTSAME;
+    static constexpr bool IS_EQUALITY =
+        IS_STRICT || Operation == OP_EQUAL || Operation == OP_NOTEQUAL;
     template<class Number> static bool test(Number a, Number b)
     {
         switch (Operation) {

@@ -93,6 +93,12 @@ public:
             return Kernel::test(a->asNumber(), b->asNumber());
         if (runner.status)
             return false;
+        if (Kernel::IS_EQUALITY && (a->isNothing() || b->isNothing())) {
+            Object* const object = a->isNothing() ? b->getObject() : a->getObject();
+            if (!object || !object->hasOperators())
+                return Kernel::IS_STRICT ? Kernel::test(a->tag, b->tag)
+                                         : Kernel::test(a->isNothing(), b->isNothing());
+        }
         const Owned answer(binary(runner, Kernel::OPERATION, a, b));
         return truthOf(answer) && !runner.status;
     }
