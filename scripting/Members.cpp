@@ -31,6 +31,10 @@ Value MemberSite::readSlowly(jsRunner& runner, Value base, bool mayBeMissing) co
     if (base.tag != Value::OBJECT)
         return readPrimitive(runner, base, mayBeMissing);
     Object& object = *base.asObject();
+    if (!object.special && object.isIndexed()) {
+        if (const Property* const property = find(runner, object, object.own(id)))
+            return keep(property->value);
+    }
     if (object.special == Object::BOUND && (isLiveKnown(object) || searchLive(object)) &&
         liveType != INFO_METHOD) {
         const InterfacePtr<LiveObject> live(object.getLiveObject());

@@ -17,12 +17,10 @@ public:
     // The caller owns it. Of what is missing the host is told, unless it may be missing.
     Value read(jsRunner& runner, Value base, bool mayBeMissing = false) const
     {
-        if (base.tag == Value::OBJECT && !base.asObject()->special) {
+        if (base.tag == Value::OBJECT && !base.asObject()->special &&
+            !base.asObject()->isIndexed()) {
             const Object& object = *base.asObject();
-            const Property* property = object.own(id);
-            if (!property && isKnown(runner, object.getProtoProp()))
-                property = inherited;
-            if (property && !(property->flags & HARDREAD))
+            if (const Property* const property = find(runner, object, object.listedProperty(id)))
                 return keep(property->value);
         }
         return readSlowly(runner, base, mayBeMissing);
@@ -63,6 +61,13 @@ private:
     bool isKnown(const jsRunner& runner, const Object* itsPrototype) const
     {
         return itsPrototype == prototype && epoch == runner.engine.getEpoch();
+    }
+    // The object's own property, or the inherited one, when its value may simply be read; or null.
+    const Property* find(const jsRunner& runner, const Object& object, const Property* own) const
+    {
+        const Property* const property =
+            own || !isKnown(runner, object.getProtoProp()) ? own : inherited;
+        return property && !(property->flags & HARDREAD) ? property : nullptr;
     }
     void remember(const jsRunner& runner, Object* itsPrototype, Property* property,
                   bool newOnesAreFree) const;

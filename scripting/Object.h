@@ -125,8 +125,11 @@ public:
     // looked at special before.
     Property* own(int id) const // also a deleted one
     {
-        if (listed > LISTEDMOST)
-            return findIndexed(id);
+        return isIndexed() ? findIndexed(id) : listedProperty(id);
+    }
+    bool isIndexed() const { return listed > LISTEDMOST; }
+    Property* listedProperty(int id) const // of an object without an index
+    {
         Property* property = properties;
         while (property && property->id != id)
             property = property->next;
