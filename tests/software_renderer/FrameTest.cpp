@@ -668,6 +668,8 @@ TEST_F(SoftwareRenderer, GoesOnWhereverMemoryWasMissing)
     e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
     node->SetObject(MakeCube(scene.get()).get());
     node->opacity = 0.5f;
+    scene->render->renderType = RENDER_MODE_SOLID_OUTLINE;
+    scene->CreateClipPlane(0);
     const std::string whole = Render();
     int failures = 0;
     for (int last = 1;; ++last) {

@@ -23,6 +23,8 @@ template<class Point> bool IsSame(const Point& a, const Point& b)
 template<class Point>
 e3_POINTSET<Point>::e3_POINTSET(e3_MEM* newArena) : arena(newArena ? newArena : e3_MEM::Create())
 {
+    if (!arena)
+        throw std::bad_alloc();
     if (newArena)
         arena->AddRef();
 }

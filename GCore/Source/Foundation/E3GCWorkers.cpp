@@ -4,7 +4,6 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
-#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -70,13 +69,13 @@ public:
 private:
     static uint32_t Cores() { return std::max(std::thread::hardware_concurrency(), 1u); }
 
-    // Where the system refuses a thread, those that exist do the work.
+    // Where the system refuses a thread, or memory for it, those that exist do the work.
     void Start()
     {
         try {
             while (threads.size() + 1 < count)
                 threads.emplace_back(&WORKERS::Serve, this, threads.size() + 1);
-        } catch (const std::system_error&) {
+        } catch (const std::exception&) {
         }
     }
 
@@ -132,7 +131,7 @@ WORKERS workers;
 
 } // namespace
 
-void e3Parallel(uint32_t count, uint32_t piece, const std::function<void(uint32_t, uint32_t)>& body)
+void e3RunLoop(uint32_t count, uint32_t piece, const std::function<void(uint32_t, uint32_t)>& body)
 {
     piece = std::max(piece, 1u);
     if (count > piece && !isInLoop && workers.Count() > 1)

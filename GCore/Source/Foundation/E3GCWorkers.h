@@ -12,9 +12,12 @@ constexpr uint32_t E3_PIECE = 4096;
 
 // Calls body(begin, end) for the pieces of 0 to count, in any order, and returns when all are done.
 // The caller works too. A loop inside a shared loop stays on its thread. The first exception of a
-// body ends the loop and reaches the caller.
-void e3Parallel(uint32_t count, uint32_t piece,
-                const std::function<void(uint32_t, uint32_t)>& body);
+// body ends the loop and reaches the caller; the loop itself needs no memory.
+void e3RunLoop(uint32_t count, uint32_t piece, const std::function<void(uint32_t, uint32_t)>& body);
+template<class Body> void e3Parallel(uint32_t count, uint32_t piece, const Body& body)
+{
+    e3RunLoop(count, piece, std::cref(body)); // a copy of the body might need memory
+}
 
 // Inside a loop, the number of the thread that runs its body, from 0 to e3WorkerCount() - 1: each
 // may have scratch memory of its own. 0 outside.

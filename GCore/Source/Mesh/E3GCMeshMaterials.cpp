@@ -154,6 +154,8 @@ void TOBJ3D::UpdateMaterialsList()
     if (!faces)
         return;
     usedmaterials = e3Take(e3_COLLECTION::Create());
+    if (!usedmaterials)
+        throw std::bad_alloc();
     std::unordered_set<const void*> known;
     const e3_MATERIAL* last = nullptr;
     const uint32_t count = facematerials ? facecount : 1;
