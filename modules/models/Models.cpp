@@ -184,6 +184,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
             return fail("a part of it has no place");
     if (!WriteAll(stream, files.files[0].bytes))
         return fail("the disk is full");
+    if (context && context->interruptFlags) // the older model stays, and so must its parts
+        return false;
     return (std::ranges::all_of(parts, [](auto& part) { return part->Commit(); }) &&
             std::ranges::all_of(pictures, &FileReplacement::Commit)) ||
            fail("a part of it has no place");

@@ -647,7 +647,7 @@ TEST_P(WrittenModel, KeepsItsPartsBesideItselfWhenALinkLeadsThere)
 }
 
 // Nothing is left to convert, but the textures could still be written.
-TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFails)
+TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFailsOrIsStopped)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
     const std::string name = std::string("model.") + GetParam().ending;
@@ -656,6 +656,9 @@ TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFails)
     std::vector<std::string> files;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path))
         folder.Write(files.emplace_back(entry.path().filename()), "old");
+    context.interruptFlags = e3_INTERRUPT_STOP;
+    EXPECT_FALSE(scene->SaveA(folder.File(name).c_str(), &format, &context, SAVE_ALL));
+    context.interruptFlags = 0;
     while (scene->firstChild)
         scene->RemoveChild(scene->firstChild);
     EXPECT_FALSE(scene->SaveA(folder.File(name).c_str(), &format, &context, SAVE_ALL));
