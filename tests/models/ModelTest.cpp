@@ -426,6 +426,22 @@ TEST_F(MaterialTest, NamesWhatIsMissing)
                                                        EndsWith(L": bad.png, wood.png")));
 }
 
+// Each is looked for in several places, whatever the case of its letters.
+TEST_F(MaterialTest, CanLackManyPicturesInAFolderOfManyFiles)
+{
+    std::string library, model = "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n";
+    for (int i = 0; i < 1000; ++i) {
+        const std::string name = std::to_string(i);
+        library += "newmtl " + name + "\nmap_Kd C:\\a\\b\\c\\d\\" + name + ".png\n";
+        model += "usemtl " + name + "\nf 1/1 2/1 3/1\n";
+    }
+    for (int i = 0; i < 10'000; ++i)
+        folder.Write(std::to_string(i), "");
+    folder.Write("a.mtl", library);
+    folder.Write("a.obj", model);
+    EXPECT_TRUE(Load(folder.File("a.obj")));
+}
+
 TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
 {
     std::filesystem::create_directory(folder.File("Textures"));

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <strings.h>
 #include <sys/resource.h>
@@ -15,14 +16,27 @@ namespace fs = std::filesystem;
 namespace
 {
 
+struct IGNORESCASE {
+    bool operator()(const std::string& a, const std::string& b) const
+    {
+        return strcasecmp(a.c_str(), b.c_str()) < 0;
+    }
+};
+
+// Reads each folder once: a model can name thousands of pictures that aren't there.
 fs::path FindIgnoringCase(const fs::path& folder, const fs::path& name)
 {
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error))
-        if (!strcasecmp(entry->path().filename().c_str(), name.c_str()))
-            return entry->path();
-    return {};
+    static std::map<fs::path, std::set<std::string, IGNORESCASE>> folders;
+    const auto [place, isNew] = folders.try_emplace(folder);
+    std::set<std::string, IGNORESCASE>& names = place->second;
+    if (isNew) {
+        std::error_code error;
+        for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+             entry.increment(error))
+            names.insert(entry->path().filename());
+    }
+    const auto found = names.find(name);
+    return found == names.end() ? fs::path() : folder / *found;
 }
 
 // Empty when there is no such file, or no folder.
