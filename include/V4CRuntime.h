@@ -376,7 +376,7 @@ static_assert(sizeof(V4CMeasureSettings) == 4144);
 // it ignores.
 struct V4CConversionSettings {
     int size = sizeof(V4CConversionSettings); // of this record
-    double unitScale = 1;                     // S metres in a unit; 1: as the model has it
+    double unitScale = 0;                     // S metres in a unit; 0: as the model has it
     double surfaceTolerance = 0;              // L how finely curved faces are divided
     double normalTolerance = 0;               // L
     bool hidden = false;                      // L also what is hidden

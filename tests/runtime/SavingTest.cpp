@@ -112,17 +112,19 @@ TEST_F(Saving, MovesWhatIsAnimated)
     }
 }
 
-// Records begin with 1.
 TEST_F(Saving, LeavesTheUnitUnlessAnotherOneIsAskedFor)
 {
     TSCENE3D* const scene = Scene(*host);
     scene->unitScale = 0.001f;
     V4CConversionSettings settings;
-    for (const double unit : {1.0, 0.0, -5.0, HUGE_VAL, 0.5}) {
+    for (const double unit : {settings.unitScale, -5.0, HUGE_VAL}) {
         settings.unitScale = unit;
         EXPECT_TRUE(Save(L"a.glb", &settings));
-        EXPECT_EQ(scene->unitScale, unit == 0.5 ? 0.5f : 0.001f) << unit;
+        EXPECT_EQ(scene->unitScale, 0.001f) << unit;
     }
+    settings.unitScale = 1;
+    EXPECT_TRUE(Save(L"a.glb", &settings));
+    EXPECT_EQ(scene->unitScale, 1);
 }
 
 TEST_F(Saving, RefusesToMoveTheModelNowhere)

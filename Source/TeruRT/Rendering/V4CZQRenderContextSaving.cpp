@@ -126,9 +126,7 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
         if (settings) {
             if (!TransformModel(*settings))
                 return false;
-            // Records begin with 1, which hosts send without thinking of units.
-            if (const auto unit = float(settings->unitScale);
-                unit > 0 && unit != 1 && std::isfinite(unit))
+            if (const auto unit = float(settings->unitScale); unit > 0 && std::isfinite(unit))
                 e3SetFloat(scene, SCENE_PARAM_UNITSCALE, unit);
             V4CFormatOptions options(*operation, file);
             SetOptions(options, *settings);
