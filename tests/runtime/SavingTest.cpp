@@ -42,14 +42,32 @@ protected:
 
 // --- Files
 
-// A host that saves needs no stream that can read.
+// A host that saves needs no stream that can read, and hears of long work all the same.
 TEST_F(Saving, OnlyWrites)
 {
-    for (const wchar_t* const name : {L"a.glb", L"a.scene"}) {
-        ByteStream file("", name);
-        file.onRead = [] { ADD_FAILURE(); };
-        EXPECT_TRUE((*host)->SaveObject(&file, nullptr));
+    class Target : public ByteStream
+    {
+    public:
+        using ByteStream::ByteStream;
+        int Read(void*, int) override { return -1; }
+        int Write(const void* buffer, int length) override
+        {
+            timesAsked += !length;
+            return ByteStream::Write(buffer, length);
+        }
+        int timesAsked = 0;
+    };
+    constexpr int ROWS = 50'000;
+    std::string ribbon = "v 0 0 0\nv 0 1 0\n";
+    for (int i = 1; i < ROWS; ++i) {
+        const std::string x = std::to_string(i);
+        ribbon += "v " + x + " 0 0\nv " + x + " 1 0\nf -4 -2 -1 -3\n";
     }
+    ByteStream model(ribbon, L"a.obj");
+    ASSERT_TRUE((*host)->LoadObject(&model, false, nullptr));
+    Target file("", L"a.dae");
+    EXPECT_TRUE((*host)->SaveObject(&file, nullptr));
+    EXPECT_GT(file.timesAsked, 0);
 }
 
 TEST_F(Saving, WritesTheModelTransformed)
