@@ -114,7 +114,7 @@ TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
     }
 }
 
-// Some programs list all nodes as those at the top.
+// Some programs list all nodes as those at the top. What has no name is found by its place.
 TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
@@ -124,7 +124,8 @@ TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
                         points + "}}]}]");
     };
     ASSERT_TRUE(load(""));
-    EXPECT_EQ(GetMeshes().size(), 2u);
+    ASSERT_EQ(GetMeshes().size(), 2u);
+    EXPECT_STREQ(GetMeshes()[0]->name.GetBuffer(), L"meshes[0]");
     EXPECT_FALSE(load(",\"children\":[0]")) << "below itself";
 }
 

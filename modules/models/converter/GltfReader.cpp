@@ -100,7 +100,7 @@ uint32_t GLTFREADER::GetMesh(const GLTFVALUE& node, uint32_t index)
         return place->second;
     MODELMESH mesh = ReadGltfMesh(file, node, coordinates);
     if (mesh.name.empty())
-        mesh.name = Keep("meshes_" + std::to_string(number));
+        mesh.name = Keep("meshes[" + std::to_string(number) + "]");
     if (mesh.points.elements.empty())
         return MODEL_NONE;
     place->second = uint32_t(model.meshes.size());
@@ -114,7 +114,7 @@ void GLTFREADER::AddNode(uint32_t index, uint32_t parent)
     MODELNODE& node = model.nodes.emplace_back();
     node.name = from["name"].GetText();
     if (node.name.empty())
-        node.name = Keep("nodes_" + std::to_string(index));
+        node.name = Keep("nodes[" + std::to_string(index) + "]");
     node.parent = parent;
     const aiMatrix4x4 matrix = GetMatrix(from);
     node.matrix = ToRows(parent == MODEL_NONE ? FROMYUP * matrix : matrix);
