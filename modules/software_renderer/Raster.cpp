@@ -65,7 +65,7 @@ void RASTER::Forget()
 
 // --- The list
 
-uint32_t RASTER::AddSurfaces(std::vector<SURFACE> group)
+uint32_t RASTER::AddSurfaces(std::span<SURFACE> group)
 {
     if (surfaces.size() - lastGroup == group.size() &&
         std::equal(group.begin(), group.end(), surfaces.begin() + lastGroup, SURFACE::HasSameLook))

@@ -104,8 +104,9 @@ public:
     void Clear();  // empties the list
     void Forget(); // and drops the last frame
 
-    // Answers the number of the first, for the calls below. A mesh has one for each material.
-    uint32_t AddSurfaces(std::vector<SURFACE> group);
+    // Takes them, and answers the number of the first, for the calls below. A mesh has one for each
+    // material.
+    uint32_t AddSurfaces(std::span<SURFACE> group);
 
     void AddMesh(std::shared_ptr<const MESHCOPY> copy, const PLACE& place, uint32_t firstSurface,
                  uint32_t firstTriangle, uint32_t count);

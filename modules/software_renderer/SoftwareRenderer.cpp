@@ -276,7 +276,7 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
         surface.glowMap = GetMap(material->maps[MAP_EMISSION]);
     }
-    raster.AddMesh(std::move(copy), place, raster.AddSurfaces(std::move(surfaces)), spec.first,
+    raster.AddMesh(std::move(copy), place, raster.AddSurfaces(surfaces), spec.first,
                    std::min(spec.count, mesh->tricount - spec.first));
     return 1;
 }
@@ -373,14 +373,14 @@ void SoftwareRenderer::AddLines(std::span<const SEGMENT> segments, const PLACE& 
     SURFACE surface = Plain(pattern ? LAYER_BLENDED : LAYER_LINES);
     surface.isLine = true;
     surface.pattern = pattern;
-    raster.AddSegments(segments, where, raster.AddSurfaces({surface}), size);
+    raster.AddSegments(segments, where, raster.AddSurfaces({&surface, 1}), size);
 }
 
 void SoftwareRenderer::AddMarks(std::span<const MARK> marks, float size)
 {
     SURFACE surface = Plain(LAYER_LINES);
     surface.isLine = true;
-    raster.AddMarks(marks, place, raster.AddSurfaces({surface}), size);
+    raster.AddMarks(marks, place, raster.AddSurfaces({&surface, 1}), size);
 }
 
 void SoftwareRenderer::DrawLines(const POINT3D* points, int count, uint32_t color)
@@ -395,16 +395,17 @@ void SoftwareRenderer::DrawPolygon(const POINT3D* points, const POINT3D* colors,
                                    uint32_t color, uint32_t face)
 {
     const float opacity = face == DRIVER_FACE_TRANSLUCENT ? float(color >> 24) / 255 : 1;
-    std::vector<TRIANGLE> fan;
+    SURFACE plain = Plain(LAYER_SOLID, opacity);
+    const uint32_t surface = raster.AddSurfaces({&plain, 1});
     for (int i = 2; i < count; ++i) {
         const int corners[] = {0, i - 1, i};
-        TRIANGLE& triangle = fan.emplace_back();
+        TRIANGLE triangle;
         for (int k = 0; k < 3; ++k) {
             triangle.points[k] = points[corners[k]];
             triangle.colors[k] = colors ? Word(colors[corners[k]]) : color & 0xFFFFFF;
         }
+        raster.AddTriangles({&triangle, 1}, place, surface);
     }
-    raster.AddTriangles(fan, place, raster.AddSurfaces({Plain(LAYER_SOLID, opacity)}));
 }
 
 void SoftwareRenderer::DrawPoints(TOBJ3D* mesh, const POINT3D* points, const uint32_t* colors,
@@ -434,7 +435,7 @@ void SoftwareRenderer::DrawSprite(TSPRITE* sprite)
         quad.corners[i] = sprite->labelScreenQuad[i];
         quad.texture[i] = {sprite->labelTexCoords[i].x, 1 - sprite->labelTexCoords[i].y};
     }
-    raster.AddQuad(quad, raster.AddSurfaces({surface}));
+    raster.AddQuad(quad, raster.AddSurfaces({&surface, 1}));
 }
 
 // --- Pictures
