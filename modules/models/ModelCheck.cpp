@@ -77,6 +77,7 @@ bool IsSound(const MODELMESH& mesh, size_t materials, size_t nodes)
                                [&](const auto& each) { return IsNoneOrSound(each, corners); }) &&
            mesh.lines.size() % 2 == 0 && IsBelow(mesh.lines, mesh.points.elements.size()) &&
            fits(mesh.lineMaterials, lines) &&
+           (mesh.lineColors.empty() || mesh.lineColors.size() == lines) &&
            std::ranges::all_of(mesh.shapes,
                                [&](const MODELSHAPE& shape) {
                                    return shape.points.size() == mesh.points.elements.size();

@@ -440,12 +440,19 @@ void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
         std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
     if (!mesh->CreateLineMaterials())
         return;
+    const bool hasColors = !from.lineColors.empty() && mesh->CreateLineColors();
     for (uint32_t line = 0; line < mesh->linecount; ++line) {
         const uint32_t number = from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
         // Without a colour of their own, lines get one that stands out from the background.
         if (std::ranges::count(model.materials[number].values, int(e3_PARAM_DIFFUSE),
                                &MODELVALUE::parameter))
             mesh->linematerials[line] = GetMaterial(number);
+        if (!hasColors)
+            continue;
+        POINT3D& color = mesh->linecolors[line] = from.lineColors[line];
+        if (const auto* const own = static_cast<MATERIAL3D*>(mesh->linematerials[line]))
+            for (int k = 0; k < 3; ++k)
+                color[k] *= own->diffuse[k];
     }
 }
 

@@ -129,6 +129,19 @@ TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
     EXPECT_FALSE(load(",\"children\":[0]")) << "below itself";
 }
 
+TEST_F(GltfTest, LinesFromOnePointHaveTheirOwnColors)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0});
+    const std::string colors = Add<float>("VEC3", {1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 1, 0});
+    ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                         ",\"COLOR_0\":" + colors + "},\"mode\":1}]}]"));
+    const TOBJ3D& axes = *GetMeshes().at(0);
+    EXPECT_EQ(axes.pointcount, 3u);
+    ASSERT_TRUE(axes.linecolors && axes.linecount == 2);
+    EXPECT_LT((axes.linecolors[0] - POINT3D(1, 0, 0)).Length(), 1e-3);
+    EXPECT_LT((axes.linecolors[1] - POINT3D(0, 1, 0)).Length(), 1e-3);
+}
+
 // Jumps, bent ways, and a shape that goes the other way than its own.
 TEST_F(GltfTest, MovesAsItsCurvesSay)
 {

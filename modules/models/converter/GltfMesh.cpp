@@ -266,7 +266,7 @@ private:
         if (countMissing(By("COLOR_0")) < parts.size()) {
             auto colors = Gather(By("COLOR_0"), MODELCOLOR{{1, 1, 1}, 1});
             ChangeAll(colors, [](MODELCOLOR& color) { color.color = ToScreen(color.color); });
-            welder.AddChannel(mesh.colors, colors);
+            welder.AddColors(colors);
         }
         for (uint32_t channel = 0;; ++channel) {
             const auto find = [=](const PART& part) { return part.FindCoordinates(channel); };

@@ -156,7 +156,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
         return MODELCOLOR{{c.r, c.g, c.b}, c.a};
     };
     if (hasColors)
-        addChannel(result.colors, getColor);
+        welder.AddColors(Gather<MODELCOLOR>(parts, getColor));
     result.textures.resize(channelCount);
     for (uint32_t n = 0; n < channelCount; ++n)
         addChannel(result.textures[n], [n](const aiMesh& mesh, uint32_t i) {

@@ -67,7 +67,7 @@ public:
         const auto place = [&](uint32_t corner) { return places[first + corner]; };
         const int count = CountPlaces(corners, place);
         if (corners.size() == 2 && count == 2) {
-            lines.insert(lines.end(), {place(corners[0]), place(corners[1])});
+            lines.insert(lines.end(), {first + corners[0], first + corners[1]});
             lineMaterials.push_back(material);
         } else if (count == 3) {
             for (const uint32_t corner : corners)
@@ -82,7 +82,9 @@ public:
         SetCorners(mesh.points, places);
         mesh.sizes = KeepValues(std::move(sizes));
         mesh.materials = KeepValues(std::move(materials));
-        mesh.lines = Keep(std::move(lines));
+        e3_LARGEARRAY<uint32_t> ends(lines.size());
+        std::ranges::transform(lines, ends.begin(), [&](uint32_t i) { return places[i]; });
+        mesh.lines = Keep(std::move(ends));
         mesh.lineMaterials = KeepValues(std::move(lineMaterials));
     }
 
@@ -98,6 +100,16 @@ public:
         for (size_t vertex = 0; vertex < places.size(); ++vertex)
             kept[places[vertex]] = all[vertex];
         channel.elements = Keep(std::move(kept));
+    }
+
+    // After the faces, too. A line has one colour: that of its middle.
+    void AddColors(const e3_LARGEARRAY<MODELCOLOR>& all)
+    {
+        AddChannel(mesh.colors, all);
+        e3_LARGEARRAY<POINT3D> colors(lines.size() / 2);
+        for (size_t i = 0; i < colors.size(); ++i)
+            colors[i] = (all[lines[2 * i]].color + all[lines[2 * i + 1]].color) * 0.5f;
+        mesh.lineColors = Keep(std::move(colors));
     }
 
     e3_LARGEARRAY<uint32_t> places; // the point of each vertex
@@ -128,5 +140,6 @@ private:
 
     MODELMESH& mesh;
     e3_LARGEARRAY<uint32_t> vertices; // of all corners
-    e3_LARGEARRAY<uint32_t> sizes, materials, lines, lineMaterials;
+    e3_LARGEARRAY<uint32_t> lines;    // the vertices at their ends
+    e3_LARGEARRAY<uint32_t> sizes, materials, lineMaterials;
 };
