@@ -165,9 +165,9 @@ Object* RealEngine::makeThis(Value self)
         return object;
     }
     if (const int classID = classOfPrimitive(self)) {
-        Object* const made = quickMakeObject(classID);
+        ObjectRef made = ObjectRef::own(quickMakeObject(classID));
         toVariant(self, made->getValue());
-        return made;
+        return made.give();
     }
     ++global->refCount;
     return global;

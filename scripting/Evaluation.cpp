@@ -1,6 +1,7 @@
 #include "scripting/Evaluation.h"
 
 #include "scripting/DataPool.h"
+#include "scripting/Members.h"
 #include "scripting/ScriptFunction.h"
 
 #include <cmath>
@@ -315,8 +316,7 @@ Value binary(jsRunner& runner, int operation, Value left, Value right)
             const Owned text(textOf(right));
             return runner.fail(ERR_NOTOBJECT, text->asText());
         }
-        const WQVariant name(left);
-        const int id = DataPool::get().add(name);
+        const int id = symbolOf(left);
         return runner.unlessFailed(Value(right.asObject()->has(id)));
     }
     default:

@@ -8,6 +8,7 @@
 #include "Text/QxLocalizer.h"
 #include "Text/QxUnicode.h"
 
+#include <cmath>
 #include <cstring>
 #include <memory>
 
@@ -173,24 +174,47 @@ String withoutBlanks(const String& text)
     return text.substr(begin);
 }
 
-void parseInt(Arguments& a)
+double readInteger(const String& all, int base)
 {
-    const String text = withoutBlanks(a.arg(0).toString());
-    const int base = a.count() > 1 ? a.arg(1).getInteger() : 0;
-    if (text.isEmpty())
-        a.result->setNaN();
-    else
-        a.result->setDouble(Variant::scanInteger(text, base, Variant::SCAN_ANY, nullptr));
+    const String text = withoutBlanks(all);
+    return text.isEmpty() ? NAN : Variant::scanInteger(text, base, Variant::SCAN_ANY, nullptr);
 }
 
-void parseFloat(Arguments& a)
+void parseInt(Arguments& a)
+{
+    a.result->setDouble(
+        readInteger(a.arg(0).toString(), a.count() > 1 ? a.arg(1).getInteger() : 0));
+}
+
+double readNumber(const String& all)
 {
     constexpr int MODE = Variant::SCAN_ANY | Variant::SCAN_NOOCTAL | Variant::SCAN_NOHEX;
-    const String text = withoutBlanks(a.arg(0).toString());
-    if (text.isEmpty())
-        a.result->setNaN();
-    else
-        a.result->setDouble(Variant::scanDouble(text, MODE, nullptr));
+    const String text = withoutBlanks(all);
+    return text.isEmpty() ? NAN : Variant::scanDouble(text, MODE, nullptr);
+}
+
+void parseFloat(Arguments& a) { a.result->setDouble(readNumber(a.arg(0).toString())); }
+
+// Numbers and texts, which are what nearly all scripts ask for.
+
+Value quickIsNaN(RealEngine&, Value, const Value* args, int count)
+{
+    return count && args->isNumeric() ? Value(args->asNumber() != args->asNumber()) : Value::hole();
+}
+
+Value quickInt(RealEngine&, Value, const Value* args, int count)
+{
+    const bool isPlain =
+        count && args->tag == Value::TEXT && (count == 1 || args[1].tag == Value::INTEGER);
+    return isPlain ? Value::compact(
+                         readInteger(args->asText(), count == 1 ? 0 : args[1].asInteger()))
+                   : Value::hole();
+}
+
+Value quickFloat(RealEngine&, Value, const Value* args, int count)
+{
+    return count && args->tag == Value::TEXT ? Value::compact(readNumber(args->asText()))
+                                             : Value::hole();
 }
 
 // --- Languages
@@ -235,9 +259,16 @@ const PropEntry rows[] = {
     {},
 };
 
+constexpr QuickEntry QUICK[] = {
+    {"isNaN", quickIsNaN}, {"parseFloat", quickFloat}, {"parseInt", quickInt}, {}};
+
 } // namespace
 
-jsGlobalClass::jsGlobalClass() { registerProperties(0, rows, "global"); }
+jsGlobalClass::jsGlobalClass()
+{
+    registerProperties(0, rows, "global");
+    registerQuick(QUICK, "global");
+}
 
 void jsGlobalClass::get(Arguments& a)
 {

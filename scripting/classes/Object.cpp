@@ -3,6 +3,7 @@
 #include "Live/QxLiveObject.h"
 #include "scripting/classes/Reflection.h"
 #include "scripting/DataPool.h"
+#include "scripting/Members.h"
 #include "scripting/RealEngine.h"
 #include "scripting/WQContext.h"
 #include "Text/QxLocalizer.h"
@@ -195,6 +196,12 @@ void hasOwnProperty(Arguments& a)
     a.result->setBool(self(a).hasOwn(DataPool::get().add(a.arg(0).toString())));
 }
 
+Value quickHasOwn(RealEngine&, Value self, const Value* args, int count)
+{
+    return self.getObject() && count ? Value(self.asObject()->hasOwn(symbolOf(*args)))
+                                     : Value::hole();
+}
+
 void propertyIsEnumerable(Arguments& a)
 {
     const int id = DataPool::get().add(a.arg(0).toString());
@@ -243,8 +250,14 @@ const PropEntry rows[] = {
     {},
 };
 
+constexpr QuickEntry QUICK[] = {{"hasOwnProperty", quickHasOwn}, {}};
+
 } // namespace
 
-jsObjectClass::jsObjectClass() { registerProperties(0, rows, "Object"); }
+jsObjectClass::jsObjectClass()
+{
+    registerProperties(0, rows, "Object");
+    registerQuick(QUICK, "Object");
+}
 
 } // namespace QxScript
