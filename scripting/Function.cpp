@@ -168,10 +168,10 @@ bool Function::isInstance(const Dispatcher& serving, int classID)
     return false;
 }
 
-void Function::callNative(Dispatcher& serving, const WQVariant& self, const Array& args,
+void Function::callNative(Dispatcher& serving, WQVariant target, const Array& args,
                           WQVariant& result, int code)
 {
-    WQVariant target(self), name;
+    WQVariant name;
     DataPool::get().getValue(nameID, name);
     Arguments record{declaring, engine, &target, &name, code, const_cast<Array*>(&args), &result};
     serving.call(record, handler);

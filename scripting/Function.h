@@ -57,7 +57,7 @@ public:
     void refuseNew() { kind = KIND_LIVE; } // of a class whose objects come from the host alone
 
 private:
-    void callNative(Dispatcher& serving, const WQVariant& self, const QxCore::Array& args,
+    void callNative(Dispatcher& serving, WQVariant target, const QxCore::Array& args,
                     WQVariant& result, int code);
     void callLive(Object& self, const QxCore::Array& args, WQVariant& result);
     void constructNative(Object& self, const QxCore::Array& args, WQVariant& result, int code);

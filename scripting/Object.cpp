@@ -462,8 +462,8 @@ void Object::makeOrder()
         elements->order[i] = elements->first + static_cast<int>(i);
 }
 
-// Elements that came in no order lie in the list. When a new one would make that grow, and they fill
-// a quarter of a block, which takes no more memory, they move there. False when they stay.
+// Elements that came in no order lie in the list. When a new one would make that grow, and they
+// fill a quarter of a block, which takes no more memory, they move there. False when they stay.
 bool Object::gatherElements(unsigned added)
 {
     if (!hasLoose || !isIndexFull() || own(integerSymbol(static_cast<int>(added))))

@@ -206,9 +206,9 @@ Value quickInt(RealEngine&, Value, const Value* args, int count)
 {
     const bool isPlain =
         count && args->tag == Value::TEXT && (count == 1 || args[1].tag == Value::INTEGER);
-    return isPlain ? Value::compact(
-                         readInteger(args->asText(), count == 1 ? 0 : args[1].asInteger()))
-                   : Value::hole();
+    return isPlain
+               ? Value::compact(readInteger(args->asText(), count == 1 ? 0 : args[1].asInteger()))
+               : Value::hole();
 }
 
 Value quickFloat(RealEngine&, Value, const Value* args, int count)
