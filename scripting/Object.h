@@ -146,9 +146,11 @@ public:
     {
         if (special)
             return nullptr;
-        if (Property* const property = own(id))
-            return property->flags & HARDWRITE ? nullptr : &property->value;
-        return isIntegerSymbol(id) ? element(id & SYMBOL_INDEXMASK) : nullptr;
+        Value* const value = isIntegerSymbol(id) ? element(id & SYMBOL_INDEXMASK) : nullptr;
+        if (value)
+            return value;
+        Property* const property = own(id);
+        return property && !(property->flags & HARDWRITE) ? &property->value : nullptr;
     }
     // An own property of this id must not exist, or it hides behind the new one. Takes over value.
     ValueProperty* append(int id, Value value, int flags);

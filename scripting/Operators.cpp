@@ -239,6 +239,8 @@ public:
     Value value(jsRunner& runner) const override
     {
         Owned a(operand->value(runner));
+        if (operation == OP_COMPLEMENT && a->tag == Value::INTEGER)
+            return Value(~a->asInteger());
         if (runner.status)
             return Value();
         if (operation == OP_TYPEOF)
