@@ -69,6 +69,22 @@ TEST(NodeMemory, SmallBranchesLeaveTheirSceneWithoutMemory)
     EXPECT_EQ(scene->nodeList->count, 0);
 }
 
+// Their blocks come from elsewhere.
+TEST(NodeMemory, StreamsGrowWithoutMemoryForAnythingElse)
+{
+    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+    const std::vector<char> bytes(1 << 20);
+    int written = 0;
+    hasMemory = false;
+    grants = 0;
+    try {
+        written = stream->Write(bytes.data(), int(bytes.size()));
+    } catch (const std::bad_alloc&) {
+    }
+    hasMemory = true;
+    EXPECT_EQ(written, int(bytes.size()));
+}
+
 TEST(NodeMemory, SkinsLackNothingWhenTheirBonesMoveLater)
 {
     const RunningEngine engine;

@@ -9,6 +9,7 @@
 #include <cwchar>
 #include <glib.h>
 #include <unordered_map>
+#include <utility>
 
 namespace
 {
@@ -49,13 +50,16 @@ bool e3_MEM_Unlock(void* handle) { return handle; }
 
 void* e3_MEM_Resize(void* handle, uint32_t bytes)
 {
+    // Its entry comes along, so that no memory can be missing once the block has moved.
+    auto entry = Sizes().extract(handle);
     void* const moved = g_try_realloc(handle, std::max<gsize>(bytes, 1));
-    if (!moved) {
-        e3Error("e3_ReAlloc(%d) failed", bytes);
-        return nullptr;
+    if (moved && entry) {
+        entry.key() = moved;
+        entry.mapped() = bytes;
     }
-    Sizes().erase(handle);
-    Sizes()[moved] = bytes;
+    Sizes().insert(std::move(entry));
+    if (!moved)
+        e3Error("e3_ReAlloc(%d) failed", bytes);
     return moved;
 }
 
