@@ -576,6 +576,7 @@ public:
     // of a known one was damaged is only told by the status in the settings.
     virtual bool LoadObject(V4CRuntimeStream* stream, bool add,
                             V4CConversionSettings* settings) = 0;
+    // The model keeps the unit and the transform that the settings ask for, unless this fails.
     virtual bool SaveObject(V4CRuntimeStream* stream, V4CConversionSettings* settings) = 0;
     virtual bool ConvertObject(V4CConversionSettings* settings) = 0; // cleans the model up
 

@@ -107,6 +107,41 @@ TEST_F(Saving, WritesTheModelTransformed)
     }
 }
 
+// Of two parts one is animated, which moves in another way.
+TEST_F(Saving, TransformsTheModelOnceHoweverOftenTheDiskWasFull)
+{
+    class FullDisk : public ByteStream
+    {
+    public:
+        using ByteStream::ByteStream;
+        int Write(const void*, int) override { return 0; }
+    };
+    LoadTriangle();
+    TSCENE3D* const scene = Scene(*host);
+    auto* const controller =
+        static_cast<e3_CONTROL*>(scene->lastChild->GetController(e3_PROP_TRANSFORM));
+    static_cast<TPosKey*>(controller->AddPositionKey(0, nullptr))->position = {1, 0, 0};
+    V4CConversionSettings settings;
+    settings.transformKind = 0;
+    settings.scale[0] = 2;
+    settings.offset[1] = 3;
+    settings.unitScale = 0.5;
+    const auto check = [&](const POINT3D& min, const POINT3D& max, float unit) {
+        scene->SetTime(0, e3_ANIMATE_CLIPTIME); // as with each frame
+        EXPECT_LT((Bounds(*host).min - min).Length(), 1e-4);
+        EXPECT_LT((Bounds(*host).max - max).Length(), 1e-4);
+        EXPECT_EQ(scene->unitScale, unit);
+    };
+    const float unit = scene->unitScale;
+    for (int i = 0; i < 2; ++i) {
+        FullDisk file("", L"a.glb");
+        EXPECT_FALSE((*host)->SaveObject(&file, &settings));
+        check({0, 0, 0}, {9, 4, 4}, unit);
+    }
+    EXPECT_TRUE(Save(L"a.glb", &settings));
+    check({0, 3, 0}, {18, 7, 4}, 0.5);
+}
+
 // Twice, which doesn't make the tree deeper.
 TEST_F(Saving, MovesWhatIsAnimated)
 {

@@ -153,7 +153,6 @@ private:
     void PlaceToolToggle(const int (&place)[2]);
     void ShowAll();              // moves the camera to where it sees the whole model
     void FitZoom(e3_NODE& node); // of an orthographic camera, so that it shows the node
-    bool TransformModel(const V4CConversionSettings& settings);
     bool ConvertAnimation(V4CCADTools& tools, e3_CONTEXT* operation,
                           const V4CConversionSettings& settings);
 

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 #include <vector>
 
 namespace
@@ -107,6 +108,73 @@ MATRIX3D GetTransform(const V4CConversionSettings& settings, const BOX3D& bounds
     return transform;
 }
 
+// The model's unit and places as the settings ask. They stay once it is saved; else all is put
+// back, and a second attempt begins where the first one did.
+class MODELCHANGE
+{
+public:
+    explicit MODELCHANGE(TSCENE3D& scene) : scene(scene), unit(scene.unitScale) {}
+    MODELCHANGE(const MODELCHANGE&) = delete;
+    ~MODELCHANGE()
+    {
+        if (isKept)
+            return;
+        e3SetFloat(&scene, SCENE_PARAM_UNITSCALE, unit);
+        for (const auto& [node, matrix] : places) {
+            node->SetMatrix(&matrix, false);
+            V4CZQRenderContext::MoveUnkeyedController(*node);
+        }
+    }
+
+    bool Apply(const V4CConversionSettings& settings); // false: no model could be there
+    void Keep() { isKept = true; }
+
+private:
+    void Move(e3_NODE* node, const MATRIX3D& transform);
+
+    TSCENE3D& scene;
+    const float unit;
+    std::vector<std::pair<e3_PTR<e3_NODE>, MATRIX3D>> places; // the local matrices
+    bool isKept = false;
+};
+
+bool MODELCHANGE::Apply(const V4CConversionSettings& settings)
+{
+    const MATRIX3D transform = GetTransform(settings, GetBounds(scene));
+    const double* const elements = &transform.m[0][0];
+    if (!std::all_of(elements, elements + 16,
+                     [](double element) { return std::isfinite(element); }))
+        return false;
+    if (const auto asked = float(settings.unitScale); asked > 0 && std::isfinite(asked))
+        e3SetFloat(&scene, SCENE_PARAM_UNITSCALE, asked);
+    if (transform.IsIdentity(0))
+        return true;
+    std::vector<e3_NODE*> parts;
+    for (e3_NODE* node = scene.firstChild; node; node = node->next)
+        if (!node->CastObject(e3_TYPE_LIGHT) && !node->CastObject(e3_TYPE_CAMERA))
+            parts.push_back(node);
+    for (e3_NODE* const node : parts)
+        Move(node, transform);
+    return true;
+}
+
+void MODELCHANGE::Move(e3_NODE* node, const MATRIX3D& transform)
+{
+    // Keys can't take up every transform, and would put their node back. A parent can.
+    if (const e3_CONTROL* const controller = V4CZQRenderContext::TransformOf(node);
+        controller && controller->ranges) {
+        const e3_PTR<e3_NODE> parent = e3Take(new e3_NODE(&scene));
+        parent->SetParent(&scene);
+        node->SetParent(parent);
+        node = parent;
+    }
+    MATRIX3D before;
+    node->GetMatrix(&before, false);
+    places.emplace_back(e3Share(node), before);
+    node->Transform(&transform, true);
+    V4CZQRenderContext::MoveUnkeyedController(*node);
+}
+
 } // namespace
 
 bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSettings* settings)
@@ -123,16 +191,16 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
             std::copy_n(settings->contextWords, 2, words);
         const e3_PTR<e3_CONTEXT> operation =
             e3Take(settings ? api->CreateContext(3, e3_WORD(words)) : api->CreateContext(0, 0));
+        MODELCHANGE change(*scene);
         if (settings) {
-            if (!TransformModel(*settings))
+            if (!change.Apply(*settings))
                 return false;
-            if (const auto unit = float(settings->unitScale); unit > 0 && std::isfinite(unit))
-                e3SetFloat(scene, SCENE_PARAM_UNITSCALE, unit);
             V4CFormatOptions options(*operation, file);
             SetOptions(options, *settings);
         }
         scene->Update(0);
         if (ExportScene(*scene, stream, *type, operation)) {
+            change.Keep();
             EXPORTINFO info{stream, scene, type->e3_type};
             api->XForEach(SCENE_BROADCAST_SAVED, e3_WORD(&info), 0);
             return true;
@@ -144,35 +212,6 @@ bool V4CZQRenderContext::SaveObject(V4CRuntimeStream* target, V4CConversionSetti
             settings->status |= 1;
         return false;
     });
-}
-
-// The scene is left like that. False: no model could be there.
-bool V4CZQRenderContext::TransformModel(const V4CConversionSettings& settings)
-{
-    const MATRIX3D transform = GetTransform(settings, GetBounds(*scene));
-    const double* const elements = &transform.m[0][0];
-    if (!std::all_of(elements, elements + 16,
-                     [](double element) { return std::isfinite(element); }))
-        return false;
-    if (transform.IsIdentity(0))
-        return true;
-    std::vector<e3_NODE*> parts;
-    for (e3_NODE* node = scene->firstChild; node; node = node->next)
-        if (!node->CastObject(e3_TYPE_LIGHT) && !node->CastObject(e3_TYPE_CAMERA))
-            parts.push_back(node);
-    for (e3_NODE* node : parts) {
-        // Keys can't take up every transform, and would put their node back. A parent can.
-        if (const e3_CONTROL* const controller = TransformOf(node);
-            controller && controller->ranges) {
-            const e3_PTR<e3_NODE> parent = e3Take(new e3_NODE(scene));
-            parent->SetParent(scene);
-            node->SetParent(parent);
-            node = parent;
-        }
-        node->Transform(&transform, true);
-        MoveUnkeyedController(*node);
-    }
-    return true;
 }
 
 // --- Conversion
