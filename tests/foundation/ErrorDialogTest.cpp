@@ -44,13 +44,18 @@ TEST(Error, IsShownInADialogWhereThereIsADisplay)
     EXPECT_EQ(dialog.text, "100% of \xC3\xA9.png can't be read");
 }
 
-// A host that shows a model without one of its pictures must not stand still.
+// A host that shows a model without one of its pictures must not stand still, whenever that shows.
 TEST(Error, WaitsForAnAnswerUnlikeAWarning)
 {
     ASSERT_TRUE(VirtualDisplay::Open());
     const RunningEngine engine;
     EXPECT_EQ(Read([] { api->Message(L"error: no model"); }).text, "no model");
     EXPECT_EQ(Read([] { api->Message(L"warning: no picture"); }).text, "");
+    EXPECT_EQ(Read([] {
+                  const E3ERRORPAUSE frame;
+                  api->Message(L"warning: no picture");
+              }).text,
+              "");
 }
 
 } // namespace

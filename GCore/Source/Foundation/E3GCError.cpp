@@ -8,7 +8,9 @@
 #include <cstring>
 #include <cwchar>
 #include <gtk/gtk.h>
+#include <string>
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -30,6 +32,8 @@ void ShowError(const char* text)
 
 E3ERRORSINK errorSink = ShowError;
 bool showing = false;
+int pauses = 0;
+std::vector<std::string> waiting;
 
 } // namespace
 
@@ -38,10 +42,27 @@ E3ERRORSINK e3SetErrorSink(E3ERRORSINK sink)
     return std::exchange(errorSink, sink ? sink : ShowError);
 }
 
+E3ERRORPAUSE::E3ERRORPAUSE() { ++pauses; }
+
+E3ERRORPAUSE::~E3ERRORPAUSE()
+{
+    if (--pauses)
+        return;
+    try {
+        for (const std::string& text : std::exchange(waiting, {}))
+            _e3Error(text.c_str());
+    } catch (...) { // there may be no memory left to tell it
+    }
+}
+
 int _e3Error(const char* text)
 {
     if (showing)
         return 0;
+    if (pauses) {
+        waiting.push_back(text);
+        return 0;
+    }
     const Meanwhile isShown(showing, true);
     errorSink(text);
     return 0;

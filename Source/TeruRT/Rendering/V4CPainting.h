@@ -2,35 +2,15 @@
 // painted meanwhile, and reports of the engine wait: who reads one may close the window.
 #pragma once
 
+#include "common/Meanwhile.h"
 #include "Foundation/E3GCError.h"
-
-#include <string>
-#include <utility>
-#include <vector>
 
 class V4CPainting
 {
 public:
-    explicit V4CPainting(bool& isPainting)
-        : isPainting(isPainting), before(std::exchange(isPainting, true)),
-          sink(e3SetErrorSink([](const char* text) { reports.push_back(text); }))
-    {
-    }
-    V4CPainting(const V4CPainting&) = delete;
-    ~V4CPainting()
-    {
-        isPainting = before;
-        e3SetErrorSink(sink);
-        try {
-            for (const std::string& text : std::exchange(reports, {}))
-                _e3Error(text.c_str());
-        } catch (...) { // there may be no memory left to tell it
-        }
-    }
+    explicit V4CPainting(bool& isPainting) : painting(isPainting, true) {} // of the view
 
 private:
-    inline static std::vector<std::string> reports;
-    bool& isPainting; // of the view
-    const bool before;
-    const E3ERRORSINK sink;
+    const E3ERRORPAUSE reports; // ends last: who reads them may want a frame
+    const Meanwhile<bool> painting;
 };
