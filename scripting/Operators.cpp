@@ -96,8 +96,9 @@ public:
         if (Kernel::IS_EQUALITY && (a->isNothing() || b->isNothing())) {
             Object* const object = a->isNothing() ? b->getObject() : a->getObject();
             if (!object || !object->hasOperators())
-                return Kernel::IS_STRICT ? Kernel::test(a->tag, b->tag)
-                                         : Kernel::test(a->isNothing(), b->isNothing());
+                return (Kernel::IS_STRICT ? Kernel::test(a->tag, b->tag)
+                                          : Kernel::test(a->isNothing(), b->isNothing())) &&
+                       !runner.status; // an invalid object
         }
         const Owned answer(binary(runner, Kernel::OPERATION, a, b));
         return truthOf(answer) && !runner.status;

@@ -169,6 +169,8 @@ TEST_F(Host, SeesItsOwnObjectsAgain)
               "x fixed ");
     thing->invalidate();
     EXPECT_EQ(run("thing.x"), "45 Object is invalid");
+    EXPECT_EQ(run("i = 0; i = thing != null ? 1 : 2"), "45 Object is invalid");
+    EXPECT_EQ(run("i"), "0");
 }
 
 TEST_F(Host, StillGetsWhatScriptsWriteAfterDeletingIt)
