@@ -644,6 +644,12 @@ TEST_P(WrittenModel, KeepsItsPartsBesideItselfWhenALinkLeadsThere)
     EXPECT_EQ(GetContent().pictures, GetParam().mostPictures ? 1 : 0);
     const std::filesystem::directory_iterator files(folder.path);
     EXPECT_EQ(std::distance(begin(files), end(files)), 2) << "the link and the folder";
+
+    for (const auto& entry : std::filesystem::directory_iterator(folder.File("real")))
+        if (const std::string part = entry.path().filename(); part != name)
+            folder.Write(part, "of another model, beside the link");
+    PassThroughFile();
+    EXPECT_EQ(GetContent().pictures, GetParam().mostPictures ? 1 : 0);
 }
 
 // Nothing is left to convert, but the textures could still be written.

@@ -127,7 +127,7 @@ std::string ModelFiles::Find(std::string name) const
     // The model may come from another machine, so the end of the way is tried as well.
     size_t start = 0;
     do {
-        for (const std::string& place : {folder, linkedFolder})
+        for (const std::string& place : {linkedFolder, folder})
             if (const fs::path found = Follow(place, name.substr(start)); !found.empty())
                 return found;
         start = name.find('/', start) + 1;
