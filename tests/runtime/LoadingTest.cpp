@@ -189,8 +189,12 @@ TEST_F(Loading, AnAnimatedModelGetsARootToBeTransformedBy)
         change(settings);
         e3_NODE* const node = Scene()->CreateChild(0, nullptr, nullptr);
         node->AddController(e3_PROP_TRANSFORM)->AddRange(nullptr);
+        e3_NODE* const skin = Scene()->CreateChild(0, nullptr, nullptr);
+        skin->SetObject(e3_PTR<e3_OBJECT>(new e3_SKIN).get());
         Context()->AddAnimationRootNode(&settings);
         EXPECT_EQ(node->parent != Scene(), hasRoot);
+        EXPECT_EQ(skin->parent, Scene()) << "its bones move it";
+        Scene()->RemoveChild(skin);
         EXPECT_EQ(Scene()->GetActiveCamera()->parent, Scene());
         Scene()->RemoveChild(hasRoot ? node->parent : node);
     }

@@ -2,7 +2,9 @@
 #include "Rendering/V4CReduceOptions.h"
 #include "ViewFixture.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
+#include <iterator>
 #include <strings.h>
 
 using testing::ElementsAre;
@@ -163,6 +165,20 @@ TEST_F(Saving, MovesWhatIsAnimated)
         EXPECT_LT((Bounds(*host).max - max).Length(), 1e-4);
         EXPECT_EQ(part->parent->parent, scene);
     }
+}
+
+TEST_F(Saving, MovesSkinsOnlyByTheirBones)
+{
+    std::ifstream file("/usr/share/assimp/models/glTF2/simple_skin/simple_skin.gltf");
+    ByteStream model({std::istreambuf_iterator<char>(file), {}}, L"skin.gltf");
+    host = std::make_unique<TestHost>();
+    ASSERT_TRUE((*host)->LoadObject(&model, false, nullptr));
+    const BOX3D before = Bounds(*host);
+    V4CConversionSettings settings;
+    settings.offset[0] = 10;
+    ASSERT_TRUE(Save(L"a.glb", &settings));
+    EXPECT_LT((Bounds(*host).min - before.min - POINT3D(10, 0, 0)).Length(), 1e-4);
+    EXPECT_LT((Bounds(*host).max - before.max - POINT3D(10, 0, 0)).Length(), 1e-4);
 }
 
 TEST_F(Saving, LeavesTheUnitUnlessAnotherOneIsAskedFor)

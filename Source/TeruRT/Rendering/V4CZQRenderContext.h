@@ -129,8 +129,9 @@ public:
     void PostProcessScene();
     void CreateTMControllers();
     void UpdateTMControllers();
-    static e3_CONTROL* TransformOf(e3_NODE* node); // its controller, or null
+    static e3_CONTROL* TransformOf(e3_NODE* node);    // its controller, or null
     static void MoveUnkeyedController(e3_NODE& node); // to where the node has been put
+    static bool IsMovedByBones(const e3_NODE& node);  // a skin, which must not move by itself, too
 
     // --- The cross-section, as the host's record
     void GetCrossSection(V4CCrossSectionInfo& info) const;

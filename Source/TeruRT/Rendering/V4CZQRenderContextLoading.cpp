@@ -1,5 +1,6 @@
 // The host's model comes into the scene, and is made ready for animation and scripts.
 #include "Animation/E3GCControl.h"
+#include "Animation/E3GCSkin.h"
 #include "Foundation/E3GCFileFormat.h"
 #include "Foundation/E3GCFileType.h"
 #include "Rendering/V4CFormatOptions.h"
@@ -136,7 +137,7 @@ void V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings* settings)
     root->SetParent(scene);
     for (e3_NODE *child = scene->firstChild, *next = nullptr; child; child = next) {
         next = child->next;
-        if (child != root && !(child->flags & e3_FLAG_AUXILIARY))
+        if (child != root && !(child->flags & e3_FLAG_AUXILIARY) && !IsMovedByBones(*child))
             child->SetParent(root);
     }
 }
@@ -144,6 +145,11 @@ void V4CZQRenderContext::AddAnimationRootNode(V4CConversionSettings* settings)
 e3_CONTROL* V4CZQRenderContext::TransformOf(e3_NODE* node)
 {
     return static_cast<e3_CONTROL*>(node->GetController(e3_PROP_TRANSFORM));
+}
+
+bool V4CZQRenderContext::IsMovedByBones(const e3_NODE& node)
+{
+    return dynamic_cast<e3_SKIN*>(node.object.get());
 }
 
 void V4CZQRenderContext::MoveUnkeyedController(e3_NODE& node)

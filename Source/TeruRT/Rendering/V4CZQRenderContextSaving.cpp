@@ -151,7 +151,8 @@ bool MODELCHANGE::Apply(const V4CConversionSettings& settings)
         return true;
     std::vector<e3_NODE*> parts;
     for (e3_NODE* node = scene.firstChild; node; node = node->next)
-        if (!node->CastObject(e3_TYPE_LIGHT) && !node->CastObject(e3_TYPE_CAMERA))
+        if (!V4CZQRenderContext::IsMovedByBones(*node) && !node->CastObject(e3_TYPE_LIGHT) &&
+            !node->CastObject(e3_TYPE_CAMERA))
             parts.push_back(node);
     for (e3_NODE* const node : parts)
         Move(node, transform);
