@@ -457,17 +457,27 @@ void Object::growElements(unsigned count)
 
 void Object::makeOrder()
 {
-    elements->order = static_cast<int*>(Heap::operator new(elements->capacity * sizeof(int)));
+    const unsigned room = elements->capacity + elements->before;
+    elements->order = static_cast<int*>(Heap::operator new(room * sizeof(int)));
     for (unsigned i = 0; i < elements->count; ++i)
         elements->order[i] = elements->first + static_cast<int>(i);
 }
 
-// Elements that came in no order lie in the list. When a new one would make that grow, and they
-// fill a quarter of a block, which takes no more memory, they move there. False when they stay.
-bool Object::gatherElements(unsigned added)
+// A hole has an age, too: that of what comes in its place when others move.
+void Object::addHoles(unsigned end)
 {
-    if (!hasLoose || !isIndexFull() || own(integerSymbol(static_cast<int>(added))))
-        return false;
+    elements->hasHoles = true;
+    for (unsigned& at = elements->count; at < end; ++at) {
+        elements->values[at] = Value::hole();
+        if (elements->order)
+            elements->order[at] = sequence;
+    }
+}
+
+// Elements that came in no order lie in the list. When they fill a quarter of a block, which takes
+// no more memory, they move there. False when they stay.
+bool Object::gatherElements()
+{
     const auto isLoose = [](const Property& property) {
         return isIntegerSymbol(property.id) && !property.flags;
     };
@@ -478,16 +488,17 @@ bool Object::gatherElements(unsigned added)
             end = std::max(end, (property->id & SYMBOL_INDEXMASK) + 1u);
         }
     }
-    if (found == elementCount() || found < end / 4)
+    if (found < end / 4)
         return false;
-    if (!elements || end > elements->capacity)
-        growElements(end);
-    if (!elements->order)
-        makeOrder();
-    elements->hasHoles = true;
-    while (elements->count < end)
-        elements->values[elements->count++] = Value::hole();
+    if (found > elementCount()) {
+        if (!elements || end > elements->capacity)
+            growElements(end);
+        if (!elements->order)
+            makeOrder();
+        addHoles(end);
+    }
     hasLoose = false;
+    sweep();
     for (Property** place = &properties; *place;) {
         Property* const property = *place;
         if (isLoose(*property)) {
@@ -519,9 +530,9 @@ bool Object::appendElement(unsigned at, Value value)
         elements->first = sequence - static_cast<int>(at);
     if (!elements->order && elements->first + static_cast<int>(at) != sequence)
         makeOrder();
-    elements->hasHoles |= at > elements->count;
-    while (elements->count <= at)
-        elements->values[elements->count++] = Value::hole();
+    if (at > elements->count)
+        addHoles(at);
+    elements->count = std::max(elements->count, at + 1);
     if (elements->order)
         elements->order[at] = sequence;
     ++sequence;
@@ -569,9 +580,11 @@ void Object::freeElements()
     Heap::operator delete(reinterpret_cast<Value*>(old) - old->before);
 }
 
-// Whether the array is nothing but its block, and its holes hide nothing.
-bool Object::isQueue() const
+// Whether the array is nothing but its block, or can be, and its holes hide nothing.
+bool Object::isQueue()
 {
+    if (hasLoose && !special)
+        gatherElements();
     return isArray() && length && !special && !hasLoose && elementCount() == length &&
            !(elements->hasHoles && inheritsElements());
 }
@@ -583,8 +596,6 @@ bool Object::shiftElements(Value& first)
     first = elements->values[0];
     if (first.tag == Value::HOLE)
         first = Value();
-    if (elements->order && elements->hasHoles) // which have no number
-        std::copy_n(elements->order + 1, length - 1, elements->order);
     moveHead(1); // to where the first value was
     length = --elements->count;
     if (!elements->order && elements->first + static_cast<int>(length) == sequence - 1)
@@ -595,8 +606,10 @@ bool Object::shiftElements(Value& first)
 
 bool Object::unshiftElements(Value first)
 {
-    if (!isQueue() || elements->order || elements->first + static_cast<int>(length) != sequence)
+    if (!isQueue())
         return false;
+    if (!elements->order && elements->first + static_cast<int>(length) != sequence)
+        makeOrder();
     if (!elements->before) {
         const unsigned room = length / 2 + 4;
         if (elements->capacity < length + room)
@@ -605,6 +618,8 @@ bool Object::unshiftElements(Value first)
     }
     moveHead(-1);
     elements->values[0] = first;
+    if (elements->order)
+        elements->order[length] = sequence;
     length = ++elements->count;
     ++sequence;
     changed();

@@ -314,10 +314,11 @@ private:
     }
     void growElements(unsigned count);
     void makeOrder();
-    bool gatherElements(unsigned added);
+    void addHoles(unsigned end);
+    bool gatherElements();
     void moveHead(int places);
     void moveBlock(unsigned before);
-    bool isQueue() const;
+    bool isQueue();
     void removeElement(unsigned at);
     void freeElements();
     Property* findLiveProperty(int id);

@@ -241,8 +241,12 @@ void Object::writeElement(unsigned at, Value value)
             return;
         }
         Owned held(value);
+        const auto growsIndex = [&] { // which is seldom enough for a walk over the list
+            return hasLoose && isIndexFull() && !own(integerSymbol(static_cast<int>(at)));
+        };
         if (at <= SYMBOL_INDEXMASK && !inheritsElements() &&
-            (appendElement(at, value) || (gatherElements(at) && appendElement(at, value)))) {
+            (appendElement(at, value) ||
+             (growsIndex() && gatherElements() && appendElement(at, value)))) {
             held.give();
             return;
         }
