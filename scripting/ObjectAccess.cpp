@@ -428,8 +428,8 @@ void Object::deleteIndexProperties(unsigned from, unsigned to)
                 ids.push_back(property->id);
         }
     }
-    for (unsigned at = elementCount(); at-- > from;) {
-        if (at <= to && element(at))
+    for (unsigned at = to < elementCount() ? to + 1 : elementCount(); at-- > from;) {
+        if (element(at))
             removeElement(at);
     }
     for (const int each : ids)
