@@ -1,36 +1,11 @@
 // Nodes end also when there is no memory left, and what is being made is made whole or not at all.
+#include "EndingMemory.h"
 #include "GCore.h"
 #include "MakeMesh.h"
 #include "RunningEngine.h"
 #include "TestScene.h"
 
-#include <cstdlib>
 #include <gtest/gtest.h>
-#include <new>
-
-namespace
-{
-
-bool hasMemory = true;
-int grants = 0; // when there is none
-
-// Also for what is made without exceptions.
-void* Allocate(size_t size) noexcept
-{
-    return hasMemory || grants-- > 0 ? std::malloc(size) : nullptr;
-}
-
-} // namespace
-
-void* operator new(size_t size)
-{
-    if (void* const block = Allocate(size))
-        return block;
-    throw std::bad_alloc();
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return Allocate(size); }
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
 
 TEST(NodeMemory, NodesEndWithoutMemory)
 {

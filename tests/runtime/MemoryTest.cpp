@@ -1,32 +1,6 @@
 // Views when there is no memory left: what was asked for isn't done, and later frames are whole.
+#include "EndingMemory.h"
 #include "ViewFixture.h"
-
-#include <new>
-
-namespace
-{
-
-bool hasMemory = true;
-int grants = 0; // when there is none
-
-// Also for what is made without exceptions.
-void* Allocate(size_t size) noexcept
-{
-    return hasMemory || grants-- > 0 ? std::malloc(size) : nullptr;
-}
-
-} // namespace
-
-void* operator new(size_t size)
-{
-    if (void* const block = Allocate(size))
-        return block;
-    throw std::bad_alloc();
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return Allocate(size); }
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
-void operator delete(void* block, const std::nothrow_t&) noexcept { std::free(block); }
 
 // What is half made when memory ends may be lost. Without the sanitizers these don't exist.
 extern "C" [[gnu::weak]] void __lsan_disable();
