@@ -30,7 +30,7 @@ TEST_F(Growth, IsInStep)
         "a = []; for (i = 0; i < n; i++) a.push(i); delete a[9]; while (a.length) a.shift()",
         "a = []; for (i = 0; i < n; i++) a.unshift(i)",
         "a = [0]; a[20] = 1; for (i = 0; i < n; i++) a.unshift(i); while (a.length) a.shift()",
-        "a = []; for (i = 0; i < n; i++) a[i * 7919 % n] = i; while (a.length) a.pop()",
+        "a = []; for (i = 0; i < n; i++) a.push(i); delete a[n - 2]; while (a.length) a.pop()",
         "a = []; for (i = n; i > 0;) a[--i] = i; while (a.length) a.pop()",
         text + "s.replace(/a/g, function () { return 'xy' })",
         text + "s.replace(/[^a]/g, '')",

@@ -92,6 +92,9 @@ TEST_F(Memory, EndsWithoutHarmToTextsAndLists)
         {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.splice(1, 0, 7)"},
         {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.sort()"},
         {"x = [3, 1, , 2]; x.y = 0; x[50] = 5; x[70] = 4", "x.reverse()"},
+        // Filled from behind, with as many elements as move together into a block.
+        {"x = []; for (i = 12; i > 0; i--) x[i * 7 + 10] = i", "x[200] = 1"},
+        {"x = []; for (i = 12; i > 0; i--) x[i * 7 + 10] = i", "x.unshift(0)"},
     };
     const String asText("[].concat(x).join('')");
     Variant result;
