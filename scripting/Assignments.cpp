@@ -422,38 +422,6 @@ private:
 
 // --- "++" and "--"
 
-class jsOpLocalIncDec : public jsOpcode
-{
-public:
-    jsOpLocalIncDec(OpPtr target, int slot, int delta, bool isPostfix)
-        : target(std::move(target)), slot(slot), delta(delta), isPostfix(isPostfix)
-    {
-    }
-
-    Value value(jsRunner& runner) const override
-    {
-        const Value old = runner.slots[slot];
-        Value result;
-        if (old.tag == Value::INTEGER && AddKernel::integers(old.asInteger(), delta, result)) {
-            runner.slots[slot] = result;
-            return isPostfix ? old : result;
-        }
-        const Owned held(keep(old));
-        const double number = numberOf(held);
-        if (runner.status)
-            return Value();
-        assign(runner.slots[slot], Value::compact(number + delta));
-        return Value::compact(isPostfix ? number : number + delta);
-    }
-    void genName(String& text) const override;
-
-private:
-    const OpPtr target;
-    const int slot;
-    const int delta;
-    const bool isPostfix;
-};
-
 class jsOpIncDec : public jsOpcode
 {
 public:
@@ -487,27 +455,45 @@ public:
         ref.object->write(ref.id, result);
         return runner.unlessFailed(isPostfix ? Value::compact(number) : result);
     }
-    void genName(String& text) const override;
+    void genName(String& text) const override
+    {
+        const char* const sign = delta > 0 ? "++" : "--";
+        if (!isPostfix)
+            text += sign;
+        target->genName(text);
+        if (isPostfix)
+            text += sign;
+    }
 
-private:
+protected:
     const OpPtr target;
     const int delta;
     const bool isPostfix;
 };
 
-void nameIncDec(String& text, const jsOpcode& target, int delta, bool isPostfix)
+// Of a variable: numbers are counted in place.
+template<class Place> class jsOpCount : public jsOpIncDec
 {
-    const char* const sign = delta > 0 ? "++" : "--";
-    if (!isPostfix)
-        text += sign;
-    target.genName(text);
-    if (isPostfix)
-        text += sign;
-}
+public:
+    jsOpCount(OpPtr target, Place place, int delta, bool isPostfix)
+        : jsOpIncDec(std::move(target), delta, isPostfix), place(place)
+    {
+    }
 
-void jsOpLocalIncDec::genName(String& text) const { nameIncDec(text, *target, delta, isPostfix); }
+    Value value(jsRunner& runner) const override
+    {
+        Value* const at = place.find(runner);
+        if (!at || !at->isNumeric())
+            return jsOpIncDec::value(runner);
+        const Value old = *at;
+        if (old.tag != Value::INTEGER || !AddKernel::integers(old.asInteger(), delta, *at))
+            *at = Value::compact(old.asNumber() + delta);
+        return isPostfix ? old : *at;
+    }
 
-void jsOpIncDec::genName(String& text) const { nameIncDec(text, *target, delta, isPostfix); }
+private:
+    const Place place;
+};
 
 OpPtr makeCompound(OpPtr target, int operation, OpPtr value)
 {
@@ -592,7 +578,11 @@ OpPtr makeIncDec(OpPtr target, int delta, bool isPostfix)
 {
     const Operand place = target->asOperand();
     if (place.kind == Operand::SLOT)
-        return std::make_unique<jsOpLocalIncDec>(std::move(target), place.slot, delta, isPostfix);
+        return std::make_unique<jsOpCount<SlotPlace>>(std::move(target), SlotPlace{place.slot},
+                                                      delta, isPostfix);
+    if (place.kind == Operand::NAME)
+        return std::make_unique<jsOpCount<NamePlace>>(
+            std::move(target), NamePlace{NameSite(place.slot)}, delta, isPostfix);
     return std::make_unique<jsOpIncDec>(std::move(target), delta, isPostfix);
 }
 
