@@ -182,13 +182,8 @@ Value readIndexed(jsRunner& runner, Value base, Value index, int& id)
 void MemberSite::storeSlowly(jsRunner& runner, Object& object, Value value) const
 {
     Owned held(value);
-    if (id == SYM_LENGTH && object.isArray() && !object.special && value.tag == Value::INTEGER &&
-        value.asInteger() >= 0) {
-        const auto length = static_cast<unsigned>(value.asInteger());
-        const unsigned old = object.getLength();
-        if (length < old)
-            object.deleteIndexProperties(length, old);
-        object.setLength(length);
+    if (id == SYM_LENGTH && object.isArray() && !object.special) {
+        object.write(id, held.give());
         return;
     }
     if (object.special == Object::BOUND && (isLiveKnown(object) || searchLive(object)) &&

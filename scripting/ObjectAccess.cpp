@@ -169,6 +169,10 @@ bool Object::read(int id, Value& out)
             out = keep(property->value);
             return true;
         }
+        if (id == SYM_LENGTH && isArray()) {
+            out = Value::compact(length);
+            return true;
+        }
     }
     if (isIntegerSymbol(id) && (!special || this->id == ID_ARGUMENTS))
         return readElement(id & SYMBOL_INDEXMASK, out);
@@ -227,6 +231,14 @@ void Object::write(int id, Value value, int flagsOfNew)
         }
         if (isIntegerSymbol(id)) {
             writeElement(id & SYMBOL_INDEXMASK, value);
+            return;
+        }
+        if (id == SYM_LENGTH && isArray() && value.tag == Value::INTEGER && value.asInteger() >= 0) {
+            const ObjectRef self(this);
+            const auto newLength = static_cast<unsigned>(value.asInteger());
+            if (newLength < length)
+                deleteIndexProperties(newLength, length);
+            length = newLength;
             return;
         }
     }
