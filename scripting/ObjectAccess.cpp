@@ -233,7 +233,8 @@ void Object::write(int id, Value value, int flagsOfNew)
             writeElement(id & SYMBOL_INDEXMASK, value);
             return;
         }
-        if (id == SYM_LENGTH && isArray() && value.tag == Value::INTEGER && value.asInteger() >= 0) {
+        if (id == SYM_LENGTH && isArray() && value.tag == Value::INTEGER &&
+            value.asInteger() >= 0) {
             const ObjectRef self(this);
             const auto newLength = static_cast<unsigned>(value.asInteger());
             if (newLength < length)
