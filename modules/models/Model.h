@@ -173,6 +173,7 @@ struct MODELCLIP {
 struct MODEL {
     std::string_view error;                // why there is no model, for people
     std::vector<std::string_view> missing; // files that it names, but for pictures
+    bool isCut = false;                    // its end is missing
     float unit = 0;                        // metres; 0: not known
     std::vector<MODELPICTURE> pictures;
     std::vector<MODELMATERIAL> materials;
@@ -184,7 +185,8 @@ struct MODEL {
 
     void Pass(auto& file)
     {
-        file(error, missing, unit, pictures, materials, meshes, cameras, lights, nodes, clips);
+        file(error, missing, isCut, unit, pictures, materials, meshes, cameras, lights, nodes,
+             clips);
     }
 };
 

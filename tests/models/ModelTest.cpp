@@ -694,6 +694,19 @@ TEST_F(BadModel, IsRefusedWithTheReason)
                     L"error:BoxTextured.glb can't be loaded: it is damaged"));
 }
 
+// What there is may still be of use.
+TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
+{
+    const std::string building = ReadAll(MODELS + "IFC/AC14-FZK-Haus.ifc").substr(0, 100'000);
+    folder.Write("cut.ifc", building);
+    folder.Write("whole.ifc", building + "\nENDSEC;\nEND-ISO-10303-21;\n");
+    for (const char* const name : {"cut.ifc", "whole.ifc"})
+        EXPECT_TRUE(Load(folder.File(name))) << name;
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(
+                    L"warning:cut.ifc ends too early: parts of the model may be missing"));
+}
+
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
 {
     Random15 random;

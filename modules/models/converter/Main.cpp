@@ -185,6 +185,7 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         return model;
     }
     import.ImportClips(model);
+    model.isCut = type == "ifc" && !files.Mentions("END-ISO-10303-21");
     if (xml.unit > 0)
         model.unit = xml.unit;
     for (MODELNODE& node : model.nodes)
