@@ -375,8 +375,13 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND& k
     static std::string folder; // of the last choice; at first the one where the viewer was started
     gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog),
                                         folder.empty() ? "." : folder.c_str());
+    const auto suggest = [&](const std::string& name) { // which needn't be UTF-8
+        char* const shown = g_filename_display_name(name.c_str());
+        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), shown);
+        g_free(shown);
+    };
     if (newName)
-        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), newName);
+        suggest(newName);
     const auto isShown = [](const GtkFileFilterInfo* file, void* kind) -> gboolean {
         return IsOfKind(file->display_name, *static_cast<const FILEKIND*>(kind));
     };
@@ -398,9 +403,7 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND& k
         if (!newName || path.size() == folder.size() || IsOfKind(path, kind))
             break;
         // It gets an ending, and the dialog asks again whether another file may be replaced.
-        char* const shown = g_filename_display_name((path + std::strrchr(newName, '.')).c_str());
-        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), shown);
-        g_free(shown);
+        suggest(path + std::strrchr(newName, '.'));
         path.clear();
         g_idle_add(
             [](void* dialog) -> gboolean {

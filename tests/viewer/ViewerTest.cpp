@@ -1031,6 +1031,7 @@ public:
     ~Person() { g_source_remove(timer); }
 
     bool wasAsked = false;
+    std::string suggested;        // the last name before the person typed one
     void (*thenDoes)() = nullptr; // once Save is pressed
 
 private:
@@ -1050,9 +1051,12 @@ private:
             auto* const chooser = GTK_FILE_CHOOSER(dialog);
             char* const path = gtk_file_chooser_get_filename(chooser);
             person->hasPressed = path && path == person->path;
+            if (path && !person->hasTyped)
+                person->suggested = std::filesystem::path(path).filename();
             g_free(path);
             if (!person->hasPressed) { // a dialog that still opens may forget it again
                 gtk_file_chooser_set_current_name(chooser, person->path.c_str());
+                person->hasTyped = true;
                 return TRUE;
             }
             gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
@@ -1063,7 +1067,7 @@ private:
     }
 
     const std::string path;
-    bool hasPressed = false;
+    bool hasTyped = false, hasPressed = false;
     const guint timer;
 };
 
@@ -1088,6 +1092,15 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
     Complain("Something else has failed.");
     EXPECT_FALSE(Says(window, "part v1.2.glb is saved"));
     Complain("");
+}
+
+TEST_F(Viewer, SuggestsANameForEveryModel)
+{
+    folder.Write("T\xFCr.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"); // not UTF-8
+    OpenFile(folder.File("T\xFCr.obj"), false);
+    const Person person(folder.File("a.glb"));
+    Choose("save-model");
+    EXPECT_EQ(person.suggested, "T\uFFFDr.glb");
 }
 
 TEST_F(Viewer, StopsWhenAModelIsSaved)
