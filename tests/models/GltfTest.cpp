@@ -82,6 +82,7 @@ TEST_F(GltfTest, PointsHaveNumbersOfAllTypes)
         Add<uint8_t>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0}),
         Add<int16_t>("VEC3", {0, 0, 0, 32767, 0, 0, 0, 32767, 0}, ",\"normalized\":true"),
         Add<float>("VEC3", {0, 0, 0, 9, 9, 9, 0, 1, 0}, getSparse(second, changed)),
+        Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0, -0.f, 0, 0, 0, 1, 1e-17f, 1, -1e-17f, 0}),
     };
     for (const std::string& points : all) {
         ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +

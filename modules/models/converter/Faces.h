@@ -3,9 +3,24 @@
 
 #include "Foundation/E3GCMemory.h"
 #include "Keep.h"
+#include "Math/E3GCPoint.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
+
+// Equal places are known by their bits. A zero may have come as -0, or as what rounding leaves of
+// it, as at the seams of cylinders.
+inline POINT3D WithCleanZeros(POINT3D point)
+{
+    constexpr float NOTHING = 1e-12f; // beside the largest number
+    const auto& [x, y, z] = point;
+    const float least = NOTHING * std::max({std::abs(x), std::abs(y), std::abs(z)});
+    for (float* const number : {&point.x, &point.y, &point.z})
+        if (std::abs(*number) <= least)
+            *number = 0;
+    return point;
+}
 
 // In how many places the corners lie, at most 3: a face needs as many. place(corner) numbers them.
 template<class Place> int CountPlaces(std::span<const uint32_t> corners, const Place& place)

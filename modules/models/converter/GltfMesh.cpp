@@ -98,6 +98,7 @@ public:
         if (parts.empty())
             return mesh;
         auto places = Gather(By("POSITION"), POINT3D());
+        std::ranges::transform(places, places.begin(), WithCleanZeros);
         const std::vector<e3_LARGEARRAY<POINT3D>> ways = ReadShapes(places);
         const uint32_t skin = node["skin"].GetIndex();
         const std::vector<WEIGHT> weights =

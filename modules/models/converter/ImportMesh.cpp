@@ -126,12 +126,10 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
 
     MODELMESH result;
     result.name = {parts[0].mesh->mName.data, parts[0].mesh->mName.length};
-    WELDER welder(result,
-                  Gather<POINT3D>(parts,
-                                  [](const aiMesh& mesh, uint32_t i) {
-                                      return Point(mesh.mVertices[i]) + POINT3D(); // -0 becomes 0
-                                  }),
-                  HashMoves(parts));
+    const auto getPlace = [](const aiMesh& mesh, uint32_t i) {
+        return WithCleanZeros(Point(mesh.mVertices[i]));
+    };
+    WELDER welder(result, Gather<POINT3D>(parts, getPlace), HashMoves(parts));
     result.bones = ImportBones(parts, welder.places);
     result.shapes = ImportShapes(parts, welder.places, result.points.elements);
     welder.Reserve(faceCount);

@@ -158,7 +158,7 @@ private:
         if (word == "v") {
             POINT3D& p = points.elements.emplace_back();
             isKnown = TakeFloats({&p.x, &p.y, &p.z}) && IsAtEnd();
-            p += POINT3D(); // -0 becomes 0
+            p = WithCleanZeros(p);
         } else if (word == "vn") {
             POINT3D& n = normals.elements.emplace_back();
             isKnown = TakeFloats({&n.x, &n.y, &n.z}) && IsAtEnd();

@@ -1,5 +1,6 @@
 #include "Stl.h"
 
+#include "Faces.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Keep.h"
 #include "Matrix.h"
@@ -70,7 +71,7 @@ std::optional<STLFILE> ReadStl(std::span<const char> bytes)
             TRIANGLE triangle;
             memcpy(&triangle, bytes.data() + START + i * sizeof triangle, sizeof triangle);
             for (int k = 0; k < 3; ++k)
-                all[3 * size_t(i) + k] = triangle.points[k] + POINT3D(); // -0 becomes 0
+                all[3 * size_t(i) + k] = WithCleanZeros(triangle.points[k]);
             if (triangle.color >> 15)
                 hasColors = true;
         }
