@@ -317,6 +317,24 @@ TEST_F(SnapView, PrefersTheOutlineOfTheSection)
     EXPECT_EQ(floor->mNode, plate);
 }
 
+// Both ends of a short edge are near the cursor.
+TEST_F(SnapView, FindsTheCornerThatIsNearest)
+{
+    constexpr int SIDES = 4;
+    Add(MakeCylinder(scene, 0.3, Evenly(SIDES)));
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    for (const double height : {1.0, 0.5}) {
+        if (height < 1)
+            MeasureBelow(float(height));
+        for (const double place : Evenly(SIDES)) {
+            const V4CSnap* const found = PointAt(OnCircle(0.25, place, height));
+            ASSERT_TRUE(found);
+            EXPECT_LT((found->GetSnapPoint() - OnCircle(0.3, place, height)).Length(), 1e-5)
+                << place << ' ' << height;
+        }
+    }
+}
+
 TEST_F(SnapView, TellsTheSidesOfASectionFromItsRoundedCorners)
 {
     constexpr int EDGES = 20;

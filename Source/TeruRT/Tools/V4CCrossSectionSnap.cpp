@@ -180,8 +180,9 @@ std::unique_ptr<V4CSnap> V4CZQSnapObserver::HitTestXSection(float x, float y) co
     auto run = std::make_unique<V4CSnapGeometry>();
     run->mStart = outline.At(FindEnd(outline, seed, outline.Start(seed)));
     run->mEnd = outline.At(FindEnd(outline, seed, outline.End(seed)));
-    const bool isAtStart = (cursor - run->mStart).Length() < reach(run->mStart);
-    if (isAtStart || (cursor - run->mEnd).Length() < reach(run->mEnd))
+    const bool isAtStart = (cursor - run->mStart).Length() <= (cursor - run->mEnd).Length();
+    const POINT3D corner = isAtStart ? run->mStart : run->mEnd;
+    if ((cursor - corner).Length() < reach(corner))
         return std::make_unique<V4CEdgeEndpointSnap>(std::move(run), isAtStart, nullptr, normal);
     return std::make_unique<V4CEdgeSnap>(std::move(run), nullptr, cursor, normal);
 }

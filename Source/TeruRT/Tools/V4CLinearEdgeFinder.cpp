@@ -112,8 +112,8 @@ std::unique_ptr<V4CSnap> GetLinearEdgeSnap(const Pick& pick, int& edge)
     line->mStart = start;
     line->mEnd = end;
 
-    const bool isAtStart = pick.DistanceTo(start) < pick.aperture;
-    if (pick.observer.mSnapPoints3D && (isAtStart || pick.DistanceTo(end) < pick.aperture))
+    const bool isAtStart = pick.DistanceTo(start) <= pick.DistanceTo(end);
+    if (pick.observer.mSnapPoints3D && pick.DistanceTo(isAtStart ? start : end) < pick.aperture)
         return std::make_unique<V4CEdgeEndpointSnap>(std::move(line), isAtStart, pick.node, normal);
     POINT3D nearest = start;
     measure::seen_distance(pick.ray, pick.depth, start, end, &nearest);
