@@ -130,6 +130,25 @@ TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
     EXPECT_FALSE(load(",\"children\":[0]")) << "below itself";
 }
 
+// As programs write it that make files small.
+TEST_F(GltfTest, AMeshStandsWhereItsCopiesAre)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string places = Add<float>("VEC3", {0, 0, 5, 0, 0, 9});
+    const std::string turns = Add<int16_t>("VEC4", {0, 0, 32767, 0, 0, 0, 0, 32767}, // by 180
+                                           ",\"normalized\":true");
+    ASSERT_TRUE(LoadText(R"("scenes":[{"nodes":[0]}],"nodes":[{"mesh":0,"translation":[3,0,0],
+        "extensions":{"EXT_mesh_gpu_instancing":{"attributes":{"TRANSLATION":)" +
+                         places + ",\"ROTATION\":" + turns +
+                         R"(}}}}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" + points +
+                         "}}]}]"));
+    EXPECT_EQ(GetMeshes().size(), 2u);
+    BOX3D box;
+    scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+    EXPECT_LT((box.min - POINT3D(2, -9, -1)).Length(), 1e-3);
+    EXPECT_LT((box.max - POINT3D(4, -5, 1)).Length(), 1e-3);
+}
+
 TEST_F(GltfTest, LinesFromOnePointHaveTheirOwnColors)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0});

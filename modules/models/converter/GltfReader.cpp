@@ -10,6 +10,7 @@
 #include <cmath>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 namespace
 {
@@ -59,6 +60,13 @@ std::set<uint32_t> FindBlending(const GLTFFILE& file)
     return nodes;
 }
 
+aiMatrix4x4 GetMatrix(const GLTFPLACE& place)
+{
+    aiMatrix4x4 scaling;
+    return aiMatrix4x4(aiVector3D(1), place.turn, place.position) *
+           aiMatrix4x4::Scaling(place.scale, scaling);
+}
+
 aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
 {
     if (const GLTFVALUE given = node["matrix"]) {
@@ -68,10 +76,7 @@ aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
             matrix[i % 4][i / 4] = numbers[i];
         return matrix;
     }
-    const GLTFPLACE place = GetPlace(node);
-    aiMatrix4x4 scaling;
-    return aiMatrix4x4(aiVector3D(1), place.turn, place.position) *
-           aiMatrix4x4::Scaling(place.scale, scaling);
+    return GetMatrix(GetPlace(node));
 }
 
 } // namespace
@@ -127,6 +132,39 @@ void GLTFREADER::AddNode(uint32_t index, uint32_t parent)
     if (const GLTFVALUE light = from["extensions"]["KHR_lights_punctual"]["light"]) {
         node.light = uint32_t(lights.size());
         lights.push_back(ReadLight(file.At("lights", light.GetIndex())));
+    }
+    if (const GLTFVALUE copies = from["extensions"]["EXT_mesh_gpu_instancing"]["attributes"])
+        AddCopies(copies);
+}
+
+// The mesh of the last node stands in many places below it, but not in its own.
+void GLTFREADER::AddCopies(const GLTFVALUE& attributes)
+{
+    const auto read = [&](const char* name, size_t width) {
+        const uint32_t accessor = attributes[name].GetIndex();
+        return accessor == MODEL_NONE ? e3_LARGEARRAY<float>()
+                                      : file.ReadAll<float>(accessor, width);
+    };
+    const auto positions = read("TRANSLATION", 3), turns = read("ROTATION", 4),
+               scales = read("SCALE", 3);
+    const size_t count = std::max({positions.size() / 3, turns.size() / 4, scales.size() / 3});
+    if (!count)
+        return;
+    const uint32_t parent = uint32_t(model.nodes.size() - 1);
+    MODELNODE copy;
+    copy.name = model.nodes[parent].name;
+    copy.parent = parent;
+    copy.mesh = std::exchange(model.nodes[parent].mesh, MODEL_NONE);
+    for (size_t i = 0; i < count; ++i) {
+        GLTFPLACE place;
+        if (3 * i < positions.size())
+            place.position = {positions[3 * i], positions[3 * i + 1], positions[3 * i + 2]};
+        if (4 * i < turns.size())
+            place.turn = {turns[4 * i + 3], turns[4 * i], turns[4 * i + 1], turns[4 * i + 2]};
+        if (3 * i < scales.size())
+            place.scale = {scales[3 * i], scales[3 * i + 1], scales[3 * i + 2]};
+        copy.matrix = ToRows(GetMatrix(place));
+        model.nodes.push_back(copy);
     }
 }
 

@@ -37,6 +37,7 @@ private:
     uint32_t GetPicture(uint32_t image);
 
     void AddNode(uint32_t index, uint32_t parent);
+    void AddCopies(const GLTFVALUE& attributes);
     uint32_t GetMesh(const GLTFVALUE& node, uint32_t index);
 
     void ReadClip(const GLTFVALUE& from);
