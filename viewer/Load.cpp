@@ -29,7 +29,7 @@ GtkWidget *progress, *stopButton;
 std::string shownName = "model"; // of the file, without its ending
 std::filesystem::path scriptFolder;
 enum class WORK { NONE, NEWMODEL, SHOWNMODEL } work = WORK::NONE;
-bool isStopped = false;
+bool isSaving = false, isStopped = false;
 
 // Shows the part of the work that is done, below 0 an unknown one. False: somebody has stopped it.
 bool GoOn(double share)
@@ -235,6 +235,7 @@ private:
 
 bool IsBusy() { return work != WORK::NONE; }
 bool IsModelBusy() { return work == WORK::SHOWNMODEL; }
+bool IsSaving() { return isSaving; }
 void StopWork() { isStopped = true; }
 
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error)
@@ -433,8 +434,12 @@ void SaveModel(const COMMAND&, bool)
     std::string error;
     if (path.empty())
         return;
+    isSaving = true;
     BeginWork(WORK::SHOWNMODEL, "Saving " + NameOf(path) + ".");
     const bool isSaved = SaveFile(model, path, error);
+    isSaving = false;
+    if (!isSaved && !isStopped)
+        StayOpen();
     const bool wasStopped = EndWork();
     if (isSaved)
         Tell(NameOf(path) +

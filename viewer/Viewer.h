@@ -12,6 +12,7 @@
 
 void MakeWindow();
 bool IsClosing();
+void StayOpen();                        // to say what has failed, though the window was closed
 void Tell(const std::string& text);     // in the last line
 void TellTool();                        // what the chosen one does
 void Complain(const std::string& text); // in the bar above the view, until it is closed
@@ -57,6 +58,7 @@ void OpenFile(const std::string& path, bool add);      // in the window, with pr
 void OpenFiles(const std::vector<std::string>& paths); // the first model, and the others beside it
 bool IsBusy();                                         // with a file: all but Stop has to wait
 bool IsModelBusy();                                    // the file's work is on the shown model
+bool IsSaving();                                       // a window that is closed waits for it
 void StopWork();
 GtkWidget* MakeProgress();
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,

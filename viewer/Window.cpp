@@ -219,6 +219,8 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
 gboolean Close(GtkWidget*, GdkEvent*, void*)
 {
     isClosing = true;
+    if (IsSaving()) // the window closes when the file is complete
+        return TRUE;
     if (IsBusy()) // the work ends first
         StopWork();
     else if (gtk_main_level())
@@ -292,6 +294,7 @@ void MakeWindow()
 }
 
 bool IsClosing() { return isClosing; }
+void StayOpen() { isClosing = false; }
 void SetTitle(const std::string& text) { gtk_window_set_title(GTK_WINDOW(window), text.c_str()); }
 void Tell(const std::string& text) { gtk_label_set_text(GTK_LABEL(status), text.c_str()); }
 

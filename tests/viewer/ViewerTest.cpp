@@ -1129,6 +1129,21 @@ TEST_F(Viewer, StopsWhenAModelIsSaved)
     EXPECT_TRUE(Says(window, "Stopped. Nothing has changed."));
     EXPECT_TRUE(folder.Read("net.dae") == "old");
     EXPECT_FALSE(IsBusy());
+
+    Person hasty(folder.File("net.dae")); // closes the window meanwhile
+    hasty.thenDoes = [] {
+        const auto close = [](void*) -> gboolean {
+            gboolean isHandled;
+            if (IsBusy())
+                g_signal_emit_by_name(window, "delete-event", nullptr, &isHandled);
+            return !IsBusy();
+        };
+        g_timeout_add(1, close, nullptr);
+    };
+    Choose("save-model");
+    EXPECT_TRUE(IsClosing());
+    EXPECT_TRUE(folder.Read("net.dae").ends_with("</COLLADA>\n"));
+    StayOpen();
 }
 
 TEST_F(Viewer, FollowsTheSizeOfTheWindow)
