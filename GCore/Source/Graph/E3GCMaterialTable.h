@@ -1,5 +1,6 @@
 // The properties of a material, in the order in which they are stored. A new one is a member of
-// MATERIALVALUES, a number in E3GCMaterial.h and a row here, with a chunk id that is free.
+// MATERIALVALUES, a number in E3GCMaterial.h and a row here, with a chunk id that is free: 0x1007
+// to 0x1011 are those of E3GCMaterialStream.cpp.
 #pragma once
 
 #include "Graph/E3GCMaterial.h"
