@@ -23,7 +23,7 @@ constexpr UNIT units[] = {{V4E_UNITS_MILLIMETRES, "mm", 0.001},
                           {V4E_UNITS_INCHES, "in", 0.0254}};
 
 const UNIT* unit = units;
-int mode = 0;
+int mode = V4E_MEASUREMODE_BYPICKS;
 std::map<std::wstring, bool> snaps; // preferences that were switched
 
 // How many units of the model the chosen one has. A model without a unit counts millimetres.
@@ -93,10 +93,11 @@ bool ShowValue(V4EMeasureType type, double value, double, double, double, double
 void ShowStep(V4EMeasureCommandState state, void*)
 {
     static const std::map<int, const char*> first{
-        {0, "Double click an edge or circle for its size, or click two points, edges or circles."},
-        {2, "Double click a circle, or click three points on it."},
-        {3, "Click two edges, or three points: the corner is the second."},
-        {4, "Click two points."}};
+        {V4E_MEASUREMODE_BYPICKS,
+         "Double click an edge or circle for its size, or click two points, edges or circles."},
+        {V4E_MEASUREMODE_CIRCLES, "Double click a circle, or click three points on it."},
+        {V4E_MEASUREMODE_ANGLES, "Click two edges, or three points: the corner is the second."},
+        {V4E_MEASUREMODE_POINTS, "Click two points."}};
     static const std::map<V4EMeasureCommandState, const char*> next{
         {V4E_MEASURESTATE_FIRSTPICK, "Click what it shall be measured to."},
         {V4E_MEASURESTATE_ANGLEFIRSTEDGE, "Click the other edge."},

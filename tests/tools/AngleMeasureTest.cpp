@@ -19,7 +19,7 @@ void ExpectNear(const POINT3D& read, const POINT3D& expected)
 class AngleMeasure : public PickingView
 {
 protected:
-    AngleMeasure() { state.mMode = COMMAND::MODE_ANGULAR; }
+    AngleMeasure() { state.mMode = V4E_MEASUREMODE_ANGLES; }
 
     void Click(const SNAP& snap)
     {

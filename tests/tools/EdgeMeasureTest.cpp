@@ -115,12 +115,12 @@ TEST_F(EdgeMeasure, HasReadableTextOnEachSideOfABox)
                 const POINT3D end = middle * 2 - start;
                 const SNAP straight = Line(start, end), corner = Point(start), other = Point(end);
                 straight->mNormal = corner->mNormal = other->mNormal = normal;
-                for (const int mode : {COMMAND::MODE_BYPICKS, COMMAND::MODE_POINTS}) {
+                for (const int mode : {V4E_MEASUREMODE_BYPICKS, V4E_MEASUREMODE_POINTS}) {
                     SCOPED_TRACE(testing::Message() << "side " << side << ", face " << face
                                                     << ", edge " << edge << ", mode " << mode);
                     state.mMode = mode;
-                    Pick(mode == COMMAND::MODE_POINTS ? corner : straight);
-                    if (mode == COMMAND::MODE_POINTS)
+                    Pick(mode == V4E_MEASUREMODE_POINTS ? corner : straight);
+                    if (mode == V4E_MEASUREMODE_POINTS)
                         state.type_dispatch(other.get(), false);
                     else
                         state.process_single_snap(0, 0, false);
@@ -177,7 +177,7 @@ TEST_F(EdgeMeasure, KnowsACircleThatIsPickedAgainFarFromTheOrigin)
 
 TEST_F(EdgeMeasure, MeasuresRadiiByAnEdgeOrByThreePoints)
 {
-    state.mMode = COMMAND::MODE_CIRCULAR;
+    state.mMode = V4E_MEASUREMODE_CIRCLES;
     Pick(Circle({0, 0, 0}, 0.5f));
     state.process_circular_mode(nullptr, false); // a click beside the model
     ASSERT_EQ(reports.size(), 1u);
@@ -229,7 +229,7 @@ TEST_F(EdgeMeasure, PutsRadiiOutsideTheirCircles)
     for (const auto& [view, up, centre, out] : cases) {
         SCOPED_TRACE(testing::Message() << view.y << ' ' << centre.x << ' ' << centre.y);
         LookAlong(view, up);
-        state.mMode = COMMAND::MODE_CIRCULAR;
+        state.mMode = V4E_MEASUREMODE_CIRCLES;
         Pick(Circle(centre, 0.5f, {0, 0, -1}));
         state.process_circular_mode(nullptr, false);
         ASSERT_EQ(state.mMarkups.size(), 1u);

@@ -93,7 +93,7 @@ TEST_F(MeasureDistance, IsReportedAndStaysOnlyWhenTheHostWantsIt)
 TEST_F(MeasureDistance, ReadsFromLeftToRightAlongTheMeasuredLine)
 {
     state.mAddMarkup = true;
-    state.mMode = V4CMeasureCommandState::MODE_POINTS;
+    state.mMode = V4E_MEASUREMODE_POINTS;
     for (const bool swapped : {false, true}) {
         Pick(swapped ? high : low, swapped ? low : high, false);
         V4CMeasureMarkupDefinition markup;

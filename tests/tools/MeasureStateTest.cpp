@@ -83,11 +83,11 @@ TEST_F(MeasureState, TellsTheHostWhatItsFirstPickWas)
     const struct {
         int mode;
         std::vector<int> point, edge;
-    } cases[] = {{V4CMeasureCommandState::MODE_BYPICKS, {1}, {1}},
-                 {V4CMeasureCommandState::MODE_DISTANCES, {1}, {1}},
-                 {V4CMeasureCommandState::MODE_CIRCULAR, {6}, {}},
-                 {V4CMeasureCommandState::MODE_ANGULAR, {3}, {2}},
-                 {V4CMeasureCommandState::MODE_POINTS, {1}, {1}}};
+    } cases[] = {{V4E_MEASUREMODE_BYPICKS, {1}, {1}},
+                 {V4E_MEASUREMODE_EDGES, {1}, {1}},
+                 {V4E_MEASUREMODE_CIRCLES, {6}, {}},
+                 {V4E_MEASUREMODE_ANGLES, {3}, {2}},
+                 {V4E_MEASUREMODE_POINTS, {1}, {1}}};
     for (const auto& [mode, forPoint, forEdge] : cases) {
         SCOPED_TRACE(mode);
         state.mMode = mode;

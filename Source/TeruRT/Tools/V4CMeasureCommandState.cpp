@@ -222,9 +222,9 @@ void V4CMeasureCommandState::ProcessMove(float x, float y)
         PlaceValue({x, y, 0}, true);
     } else if (mState == PICKING) {
         ClearPreview();
-        if (mMode == MODE_CIRCULAR)
+        if (mMode == V4E_MEASUREMODE_CIRCLES)
             process_circular_mode(nullptr, true);
-        else if (mMode != MODE_POINTS)
+        else if (mMode != V4E_MEASUREMODE_POINTS)
             process_single_snap(x, y, true);
     }
 }
@@ -232,12 +232,13 @@ void V4CMeasureCommandState::ProcessMove(float x, float y)
 void V4CMeasureCommandState::ReportFirstPick(const V4CSnap& snap)
 {
     const bool isEdge = snap.mType == V4CSnap::kEdge;
-    if (mMode == MODE_BYPICKS || mMode == MODE_DISTANCES || mMode == MODE_POINTS)
+    if (mMode == V4E_MEASUREMODE_BYPICKS || mMode == V4E_MEASUREMODE_EDGES ||
+        mMode == V4E_MEASUREMODE_POINTS)
         mInstance->MeasureStateChanged(V4E_MEASURESTATE_FIRSTPICK);
-    else if (mMode == MODE_ANGULAR)
+    else if (mMode == V4E_MEASUREMODE_ANGLES)
         mInstance->MeasureStateChanged(isEdge ? V4E_MEASURESTATE_ANGLEFIRSTEDGE
                                               : V4E_MEASURESTATE_ANGLEFIRSTPOINT);
-    else if (mMode == MODE_CIRCULAR && !isEdge)
+    else if (mMode == V4E_MEASUREMODE_CIRCLES && !isEdge)
         mInstance->MeasureStateChanged(V4E_MEASURESTATE_CIRCLEFIRSTPOINT);
 }
 
@@ -255,9 +256,9 @@ void V4CMeasureCommandState::ProcessSelection(V4CSnap* snap)
         EndPlacing(WorldToView(snap->GetSnapPoint()));
     } else if (mState == PICKING) {
         ShowPick(*snap);
-        if (mMode == MODE_ANGULAR && snap->mType != V4CSnap::kEdge)
+        if (mMode == V4E_MEASUREMODE_ANGLES && snap->mType != V4CSnap::kEdge)
             mInstance->MeasureStateChanged(V4E_MEASURESTATE_ANGLENEXTPOINT);
-        if (mMode == MODE_CIRCULAR)
+        if (mMode == V4E_MEASUREMODE_CIRCLES)
             mInstance->MeasureStateChanged(V4E_MEASURESTATE_CIRCLENEXTPOINT);
         if (mState == PICKING)
             type_dispatch(snap, false);
@@ -270,7 +271,7 @@ void V4CMeasureCommandState::ProcessSelection(float x, float y)
         ClearOverlays();
     } else if (mState == PLACING) {
         EndPlacing({x, y, 0});
-    } else if (mState == PICKING && mMode == MODE_CIRCULAR) {
+    } else if (mState == PICKING && mMode == V4E_MEASUREMODE_CIRCLES) {
         process_circular_mode(nullptr, false);
     } else if (mState == PICKING) {
         process_single_snap(x, y, false);

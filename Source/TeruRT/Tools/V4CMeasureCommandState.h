@@ -26,13 +26,6 @@ public:
         PICKING = 1, // the first pick is in mFirstSnap
         PLACING = 4, // the value of the newest measurement follows the mouse
     };
-    enum Mode : int {
-        MODE_BYPICKS = 0,
-        MODE_DISTANCES = 1,
-        MODE_CIRCULAR = 2,
-        MODE_ANGULAR = 3,
-        MODE_POINTS = 4,
-    };
 
     V4CMeasureCommandState(V4CTeruInstance* instance, V4CZQRenderContext* context, TSCENE3D* scene);
     V4CMeasureCommandState(const V4CMeasureCommandState&) = delete;
@@ -108,7 +101,7 @@ public:
     TSCENE3D* const mScene;
     V4CTeruInstance* const mInstance;
     int mState = IDLE;
-    int mMode = MODE_BYPICKS;
+    int mMode = V4E_MEASUREMODE_BYPICKS;
     unsigned long mLineColor = 0xFFFFFF; // 0x00BBGGRR
     int mUnits = V4E_UNITS_INCHES;
     double mScaleNumerator = 1;

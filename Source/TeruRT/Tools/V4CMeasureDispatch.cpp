@@ -14,10 +14,11 @@ void V4CMeasureCommandState::type_dispatch(V4CSnap* snap, bool preview)
         {&State::edge_freepoint, &State::edge_edge, &State::edge_freepoint},
         {&State::freepoint_freepoint, &State::edge_freepoint, &State::freepoint_freepoint}};
 
-    const Operation operation = mMode == MODE_ANGULAR    ? &State::process_angular_mode
-                                : mMode == MODE_CIRCULAR ? &State::process_circular_mode
-                                : mMode == MODE_POINTS   ? &State::freepoint_freepoint
-                                                         : BYPICKS[mFirstSnap->mType][snap->mType];
+    const Operation operation = mMode == V4E_MEASUREMODE_ANGLES    ? &State::process_angular_mode
+                                : mMode == V4E_MEASUREMODE_CIRCLES ? &State::process_circular_mode
+                                : mMode == V4E_MEASUREMODE_POINTS
+                                    ? &State::freepoint_freepoint
+                                    : BYPICKS[mFirstSnap->mType][snap->mType];
     // Two clicks on one place measure nothing. Other operations come to points that may be one,
     // such as the centres of circles.
     constexpr float SAMEPLACE = 3; // pixels: so far the mouse may slip
@@ -59,12 +60,12 @@ void V4CMeasureCommandState::process_single_snap(float, float, bool preview)
         return;
     const V4CSnapGeometry edge = *mFirstSnap->mGeometry; // a reset ends the pick
     if (edge.mKind == V4CSnapGeometry::kCircularArc) {
-        if (mMode == MODE_BYPICKS || mMode == MODE_CIRCULAR)
+        if (mMode == V4E_MEASUREMODE_BYPICKS || mMode == V4E_MEASUREMODE_CIRCLES)
             radial_markup(preview, edge, edge.mCenter, V4E_EDIT_INPLANE, POINT3D(), false);
         return;
     }
     if (edge.mKind != V4CSnapGeometry::kLinear ||
-        (mMode != MODE_BYPICKS && mMode != MODE_DISTANCES))
+        (mMode != V4E_MEASUREMODE_BYPICKS && mMode != V4E_MEASUREMODE_EDGES))
         return;
 
     const POINT3D along = edge.mEnd - edge.mStart;

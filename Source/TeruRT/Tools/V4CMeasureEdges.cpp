@@ -40,7 +40,7 @@ bool MeasureStraightEdges(COMMAND& state, V4CSnap* snap, bool preview)
         state.perpendicular_dim(snap, preview, distance);
         return true;
     }
-    return state.mMode == COMMAND::MODE_BYPICKS && state.angular_dim(snap, preview);
+    return state.mMode == V4E_MEASUREMODE_BYPICKS && state.angular_dim(snap, preview);
 }
 
 bool MeasureCentreToEdge(COMMAND& state, V4CSnap* snap, bool preview)
@@ -129,7 +129,7 @@ void V4CMeasureCommandState::edge_freepoint(V4CSnap* snap, bool preview)
     const bool isEdgeFirst = mFirstSnap->mType == V4CSnap::kEdge;
     const V4CSnap* const pointSnap = isEdgeFirst ? snap : mFirstSnap.get();
     const V4CSnapGeometry& edge = *(isEdgeFirst ? mFirstSnap.get() : snap)->mGeometry;
-    if (edge.mKind == V4CSnapGeometry::kCircularArc && mMode == MODE_BYPICKS)
+    if (edge.mKind == V4CSnapGeometry::kCircularArc && mMode == V4E_MEASUREMODE_BYPICKS)
         return freepoint_freepoint(snap, preview);
     const POINT3D point = pointSnap->GetSnapPoint(), current = snap->GetSnapPoint();
     POINT3D foot;
@@ -162,9 +162,9 @@ void V4CMeasureCommandState::edge_edge(V4CSnap* snap, bool preview)
     using enum V4CSnapGeometry::Kind;
     static constexpr ROW ROWS[] = {
         {kLinear, kLinear, ANY, MeasureStraightEdges},
-        {kCircularArc, kLinear, MODE_BYPICKS, MeasureCentreToEdge},
+        {kCircularArc, kLinear, V4E_MEASUREMODE_BYPICKS, MeasureCentreToEdge},
         {kLinear, kCircularArc, ANY, MeasureCentreToEdge},
-        {kCircularArc, kCircularArc, MODE_BYPICKS, MeasureCircles},
+        {kCircularArc, kCircularArc, V4E_MEASUREMODE_BYPICKS, MeasureCircles},
     };
     auto measure = MeasureNothing;
     for (const ROW& row : ROWS)
@@ -173,7 +173,7 @@ void V4CMeasureCommandState::edge_edge(V4CSnap* snap, bool preview)
             measure = row.measure;
     if (measure(*this, snap, preview))
         return;
-    if (mMode == MODE_DISTANCES)
+    if (mMode == V4E_MEASUREMODE_EDGES)
         return freepoint_freepoint(snap, preview);
     if (!preview)
         UndoPick();
