@@ -123,15 +123,17 @@ void Zoom(double factor)
 
 void FitModel(V4CRuntimeInstance* instance)
 {
-    instance->ZoomToNode(instance->GetSceneRoot());
-    V4CCameraInfo camera;
-    if (instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0)
+    V4CCameraInfo camera, fitted;
+    if (instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0 ||
+        instance->GetParameter(V4E_PARAMETER_SUGGESTEDCAMERA, &fitted, nullptr) != 0)
         return;
-    // The runtime's cameras cut off what is nearest in some models.
-    const double back = 0.05 * camera.targetDistance;
-    Advance(camera, camera.frame[AHEAD], -back);
-    camera.targetDistance += back;
-    SetCamera(instance, camera);
+    // It looks from elsewhere at the middle of all that isn't hidden.
+    Advance(fitted, fitted.frame[AHEAD], fitted.targetDistance);
+    for (const int row : {SIDE, UP, AHEAD})
+        std::copy_n(camera.frame[row], 3, fitted.frame[row]);
+    fitted.targetDistance *= 1.05; // the runtime's cameras cut off what is nearest in some models
+    Advance(fitted, fitted.frame[AHEAD], -fitted.targetDistance);
+    SetCamera(instance, fitted);
 }
 
 void LookFrom(V4CRuntimeInstance* instance, int standardView)

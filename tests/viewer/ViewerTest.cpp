@@ -765,6 +765,17 @@ TEST_F(Viewer, HidesAndShowsParts)
     EXPECT_EQ(CountShown(), both);
 }
 
+TEST_F(Viewer, FitsWhatIsNotHidden)
+{
+    ChoosePart(model->GetNodeByName("left"));
+    Choose("fit-part");
+    const double distance = Camera().targetDistance;
+    Choose("show-only");
+    Choose("fit-all");
+    EXPECT_NEAR(Camera().targetDistance, distance, 0.1 * distance);
+    Choose("show-all");
+}
+
 TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
 {
     const auto countRows = [] {
