@@ -7,9 +7,12 @@
 #include "SceneBuilder.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cwchar>
 #include <filesystem>
+#include <iomanip>
 #include <list>
+#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -86,6 +89,20 @@ std::string GetModelName(const E3FORMATROW& format, const std::filesystem::path&
            e3Narrow(extensions.substr(0, extensions.find(L',')).c_str());
 }
 
+// Places are floats, which are coarse as far from the origin as coordinates of maps lie. 0: it
+// doesn't matter for a model of this size.
+double GetCoarseness(const MODEL& model)
+{
+    constexpr double MUCH = 3e-5; // of the size
+    BOX3D box;
+    for (const MODELMESH& mesh : model.meshes)
+        for (const POINT3D& point : mesh.points.elements)
+            box.Add(point);
+    const double step = FLT_EPSILON * std::max(box.min.Length(), box.max.Length());
+    const double size = (box.max - box.min).Length(); // 0 for a single point
+    return size > 0 && step > MUCH * size ? step : 0;
+}
+
 bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     const std::filesystem::path file = GetFile(stream);
@@ -111,6 +128,13 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         Tell(context, "warning", shownName + " ends too early: parts of the model may be missing");
     if (const std::string missing = builder.GetMissing(); !missing.empty())
         Tell(context, "warning", shownName + " needs files that can't be found or read: " + missing);
+    if (const double step = GetCoarseness(model); step > 0) {
+        std::ostringstream text;
+        text << std::setprecision(3) << step;
+        Tell(context, "warning",
+             shownName + " lies so far from its origin that its lengths are wrong by up to " +
+                 text.str());
+    }
     return true;
 }
 

@@ -606,6 +606,21 @@ TEST_F(ModelTest, TrianglesMeetWhereZerosDiffer)
     }
 }
 
+// As far as coordinates of maps.
+TEST_F(ModelTest, AWarningTellsWhatIsLostFarFromTheOrigin)
+{
+    TempFolder folder;
+    folder.Write("near.obj", "v 1000 0 0\nv 1012 0 0\nv 1012 9 0\nf 1 2 3\n");
+    folder.Write("map.obj", "v 5410000 0 0\nv 5410012 0 0\nv 5410012 9 0\nf 1 2 3\n");
+    folder.Write("point.ply", "ply\nformat ascii 1.0\nelement vertex 1\nproperty float x\n"
+                              "property float y\nproperty float z\nend_header\n5 5 5\n");
+    for (const char* const name : {"near.obj", "map.obj", "point.ply"})
+        EXPECT_TRUE(Load(folder.File(name))) << name;
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(L"warning:map.obj lies so far from its origin that its "
+                                     L"lengths are wrong by up to 0.645"));
+}
+
 // The engine's faces have at most 16,383 corners.
 TEST_F(ModelTest, OnlyFacesOfVeryManyCornersAreCut)
 {
