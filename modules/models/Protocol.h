@@ -10,3 +10,6 @@ enum : int {
 };
 
 constexpr uint8_t CONVERTER_DONE = 255;
+
+// The program may have so many times what it reads.
+constexpr uint64_t CONVERTER_MEMORYPERBYTE = 20;

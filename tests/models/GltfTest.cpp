@@ -242,6 +242,19 @@ TEST_F(GltfTest, TurnsItsPictures)
     EXPECT_TRUE(isFound);
 }
 
+TEST_F(GltfTest, OpensWhenItsNumbersLieInALargeFile)
+{
+    folder.Write("large.bin", "");
+    std::filesystem::resize_file(folder.File("large.bin"), 1 << 30); // the disk keeps nothing of it
+    folder.Write("model.gltf", R"({"buffers":[{"uri":"large.bin"}],
+        "bufferViews":[{"buffer":0,"byteLength":36}],
+        "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"}],)" +
+                                   std::string(ONENODE) +
+                                   R"([{"primitives":[{"attributes":{"POSITION":0}}]}]})");
+    EXPECT_TRUE(Load(folder.File("model.gltf")));
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
 TEST_F(GltfTest, IsRefusedWithTheReasonWhenItIsDamaged)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});

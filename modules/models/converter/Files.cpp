@@ -1,5 +1,7 @@
 #include "Files.h"
 
+#include "../Protocol.h"
+
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
 #include <charconv>
@@ -87,6 +89,16 @@ void GiveTime(size_t bytes)
     setrlimit(RLIMIT_CPU, &time);
 }
 
+// For a file beside the model; the module has given enough for the model itself.
+void GiveMemory(size_t bytes)
+{
+    rlimit memory = {};
+    getrlimit(RLIMIT_AS, &memory);
+    const rlim_t more = memory.rlim_cur + CONVERTER_MEMORYPERBYTE * bytes;
+    memory.rlim_cur = std::clamp(more, memory.rlim_cur, memory.rlim_max); // it may have no end
+    setrlimit(RLIMIT_AS, &memory);
+}
+
 } // namespace
 
 ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::string folder)
@@ -110,10 +122,12 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
                                           bytes.size());
     const std::string path = Find(name);
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
-    if (file)
+    if (file) {
         GiveTime(file->FileSize());
-    else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own))
+        GiveMemory(file->FileSize());
+    } else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own)) {
         missing.insert(own);
+    }
     return file;
 }
 

@@ -8,11 +8,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fcntl.h>
 #include <limits>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <sys/mman.h>
 #include <type_traits>
+#include <unistd.h>
 
 namespace
 {
@@ -82,9 +85,15 @@ std::span<const char> ReadFile(std::string_view uri, ModelFiles& files)
     const std::unique_ptr<Assimp::IOStream> file(files.Open(name.c_str(), "rb"));
     if (!file)
         throw std::runtime_error('"' + name + "\" is missing");
-    e3_LARGEARRAY<char> bytes(file->FileSize());
-    bytes.resize(file->Read(bytes.data(), 1, bytes.size()));
-    return Keep(std::move(bytes));
+    const size_t size = file->FileSize();
+    if (!size)
+        return {};
+    const int handle = open(files.Find(name).c_str(), O_RDONLY);
+    void* const bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, handle, 0);
+    close(handle);
+    if (bytes == MAP_FAILED)
+        throw std::bad_alloc();
+    return {static_cast<const char*>(bytes), size};
 }
 
 // --- Numbers

@@ -60,7 +60,9 @@ void SetLimits(uint64_t megabytes)
     const rlimit none = {0, 0};
     setrlimit(RLIMIT_CORE, &none);
 #ifndef __SANITIZE_ADDRESS__ // which reserves terabytes
-    const rlimit memory = {megabytes << 20, megabytes << 20};
+    rlimit memory = {};
+    getrlimit(RLIMIT_AS, &memory);
+    memory.rlim_cur = std::min<rlim_t>(megabytes << 20, memory.rlim_max); // grows with side files
     setrlimit(RLIMIT_AS, &memory);
 #else
     (void)megabytes;
