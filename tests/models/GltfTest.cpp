@@ -94,6 +94,23 @@ TEST_F(GltfTest, PointsHaveNumbersOfAllTypes)
     }
 }
 
+// Programs for construction and maps put the vertices of all parts into one list.
+TEST_F(GltfTest, PartsHaveOnlyTheirOwnPointsOfACommonList)
+{
+    const std::string corners = Add<uint8_t>("SCALAR", {2, 3, 4}),
+                      last = Add<uint8_t>("SCALAR", {4}), place = Add<float>("VEC3", {4, 4, 4});
+    const std::string sparse =
+        R"(,"sparse":{"count":1,"indices":{"componentType":5121,"bufferView":)" + last +
+        R"(},"values":{"bufferView":)" + place + "}}";
+    const std::vector<float> places = {0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 0, 0, 4, 4, 4};
+    for (const std::string& points : {Add("VEC3", places), Add("VEC3", places, sparse)}) {
+        ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                             "},\"indices\":" + corners + "}]}]"));
+        EXPECT_THAT(GetPoints(), testing::UnorderedElementsAre(POINT3D(2, 0, 0), POINT3D(3, 0, 0),
+                                                               POINT3D(4, 4, 4)));
+    }
+}
+
 TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});

@@ -143,17 +143,23 @@ template<class Number, class Raw> Number Convert(Raw raw, bool isNormalized)
         return Number(raw) + 0;
 }
 
-template<class Number> void Copy(std::span<Number> to, size_t width, const auto& from)
+template<class Number>
+void Copy(std::span<Number> to, size_t width, const auto& from,
+          std::span<const uint32_t> which = {})
 {
-    const size_t count = from.bytes.empty() ? 0 : std::min(from.count, to.size() / width);
-    const size_t used = std::min(width, from.width);
+    const size_t count = from.bytes.empty() ? 0 : from.count, used = std::min(width, from.width);
     WithType(from.type, [&]<class Raw>(Raw) {
-        e3Parallel(uint32_t(count), E3_PIECE, [&](uint32_t begin, uint32_t end) {
+        e3Parallel(uint32_t(to.size() / width), E3_PIECE, [&](uint32_t begin, uint32_t end) {
             for (size_t i = begin; i < end; ++i) {
                 Number* const element = &to[i * width];
+                const size_t place = which.empty() ? i : which[i];
+                if (place >= count) {
+                    std::fill_n(element, width, Number());
+                    continue;
+                }
                 for (size_t n = 0; n < used; ++n) {
                     Raw raw;
-                    memcpy(&raw, &from.bytes[i * from.step + n * sizeof raw], sizeof raw);
+                    memcpy(&raw, &from.bytes[place * from.step + n * sizeof raw], sizeof raw);
                     element[n] = Convert<Number>(raw, from.isNormalized);
                 }
                 for (size_t n = used; n < width; ++n)
@@ -161,7 +167,6 @@ template<class Number> void Copy(std::span<Number> to, size_t width, const auto&
             }
         });
     });
-    std::fill(to.begin() + count * width, to.end(), Number());
 }
 
 } // namespace
@@ -277,11 +282,20 @@ GLTFFILE::NUMBERS GLTFFILE::Locate(NUMBERS numbers, const GLTFVALUE& place) cons
 }
 
 template<class Number>
-void GLTFFILE::Read(std::span<Number> to, size_t width, uint32_t accessor) const
+void GLTFFILE::Read(std::span<Number> to, size_t width, uint32_t accessor,
+                    std::span<const uint32_t> which) const
 {
     const NUMBERS numbers = Find(accessor);
-    Copy(to, width, numbers);
     const GLTFVALUE sparse = At("accessors", accessor)["sparse"]; // elements with other values
+    if (sparse && !which.empty()) {
+        const e3_LARGEARRAY<Number> all = ReadAll<Number>(accessor, width);
+        for (size_t i = 0; i < to.size(); ++i) {
+            const size_t place = which[i / width] * width + i % width;
+            to[i] = place < all.size() ? all[place] : Number();
+        }
+        return;
+    }
+    Copy(to, width, numbers, which);
     if (!sparse)
         return;
     NUMBERS values = numbers, places;
@@ -296,5 +310,6 @@ void GLTFFILE::Read(std::span<Number> to, size_t width, uint32_t accessor) const
             std::copy_n(&changed[i * width], width, &to[indices[i] * width]);
 }
 
-template void GLTFFILE::Read(std::span<float>, size_t, uint32_t) const;
-template void GLTFFILE::Read(std::span<uint32_t>, size_t, uint32_t) const;
+template void GLTFFILE::Read(std::span<float>, size_t, uint32_t, std::span<const uint32_t>) const;
+template void GLTFFILE::Read(std::span<uint32_t>, size_t, uint32_t,
+                             std::span<const uint32_t>) const;

@@ -42,18 +42,23 @@ public:
 
     uint32_t CountElements(uint32_t accessor) const { return uint32_t(Find(accessor).count); }
 
-    // Fills all elements. Numbers that the file's elements lack are 0, but the fourth is 1.
-    template<class Element> void ReadInto(std::span<Element> to, uint32_t accessor) const
+    // Fills all elements, with those of the file that are named; with the first ones when none is.
+    // Numbers that the file's elements lack are 0, but the fourth is 1.
+    template<class Element>
+    void ReadInto(std::span<Element> to, uint32_t accessor, std::span<const uint32_t> which) const
     {
         constexpr size_t WIDTH = sizeof(Element) / sizeof(float);
-        Read(std::span(reinterpret_cast<float*>(to.data()), to.size() * WIDTH), WIDTH, accessor);
+        Read(std::span(reinterpret_cast<float*>(to.data()), to.size() * WIDTH), WIDTH, accessor,
+             which);
     }
 
-    // The numbers of all elements, so many each.
-    template<class Number> e3_LARGEARRAY<Number> ReadAll(uint32_t accessor, size_t width = 1) const
+    // The numbers of all elements, or of those that are named, so many each.
+    template<class Number>
+    e3_LARGEARRAY<Number> ReadAll(uint32_t accessor, size_t width = 1,
+                                  std::span<const uint32_t> which = {}) const
     {
-        e3_LARGEARRAY<Number> all(CountElements(accessor) * width);
-        Read(std::span(all), width, accessor);
+        e3_LARGEARRAY<Number> all((which.empty() ? CountElements(accessor) : which.size()) * width);
+        Read(std::span(all), width, accessor, which);
         return all;
     }
 
@@ -71,7 +76,9 @@ private:
 
     NUMBERS Find(uint32_t accessor) const;
     NUMBERS Locate(NUMBERS numbers, const GLTFVALUE& place) const;
-    template<class Number> void Read(std::span<Number> to, size_t width, uint32_t accessor) const;
+    template<class Number>
+    void Read(std::span<Number> to, size_t width, uint32_t accessor,
+              std::span<const uint32_t> which) const;
 
     simdjson::dom::parser parser; // has all names and texts
     GLTFVALUE root;

@@ -58,6 +58,8 @@ struct PART {
     GLTFVALUE from;
     std::vector<GLTFVALUE> shapes;
     uint32_t first = 0, count = 0; // of its vertices among those of all parts
+    e3_LARGEARRAY<uint32_t> corners{};
+    std::vector<uint32_t> used{}; // of the file's vertices; empty: all
     uint32_t material = 0;
     uint32_t coordinates = 0; // that its pictures lie by
 
@@ -113,7 +115,7 @@ public:
         }
         if (skin != MODEL_NONE)
             AddBones(file.At("skins", skin), weights, welder.places);
-        for (const PART& part : parts)
+        for (PART& part : parts)
             AddFaces(welder, part);
         welder.EndFaces();
         AddLooks(welder);
@@ -133,11 +135,41 @@ private:
         file.Unpack(from);
         if (const uint32_t points = part.Find("POSITION"); points != MODEL_NONE)
             part.count = file.CountElements(points);
+        if (const uint32_t corners = from["indices"].GetIndex(); corners != MODEL_NONE) {
+            part.corners = file.ReadAll<uint32_t>(corners);
+            LeaveUnused(part);
+        } else {
+            part.corners.resize(part.count);
+            std::iota(part.corners.begin(), part.corners.end(), 0);
+        }
         if (part.count > INT32_MAX - count)
             throw std::runtime_error("it has too many elements");
         count += part.count;
         if (part.count)
-            parts.push_back(part);
+            parts.push_back(std::move(part));
+    }
+
+    // Parts of the whole model may share one long list of vertices, of which each uses a piece.
+    static void LeaveUnused(PART& part)
+    {
+        static std::vector<uint32_t> numbers; // of the file's vertices; none between two calls
+        numbers.resize(std::max<size_t>(numbers.size(), part.count), MODEL_NONE);
+        std::vector<uint32_t>& used = part.used;
+        for (const uint32_t corner : part.corners)
+            if (corner < part.count && numbers[corner] == MODEL_NONE) {
+                numbers[corner] = uint32_t(used.size());
+                used.push_back(corner);
+            }
+        const bool isPiece = !used.empty() && used.size() < part.count;
+        if (isPiece)
+            for (uint32_t& corner : part.corners)
+                corner = corner < part.count ? numbers[corner] : MODEL_NONE;
+        for (const uint32_t vertex : used)
+            numbers[vertex] = MODEL_NONE;
+        if (isPiece)
+            part.count = uint32_t(used.size());
+        else
+            used = {};
     }
 
     // An element for each vertex of all parts; where a part has none, it is the one given.
@@ -148,7 +180,7 @@ private:
         for (const PART& part : parts) {
             const std::span its(&all[part.first], part.count);
             if (const uint32_t accessor = find(part); accessor != MODEL_NONE)
-                file.ReadInto(its, accessor);
+                file.ReadInto(its, accessor, part.used);
             else
                 std::ranges::fill(its, none);
         }
@@ -184,8 +216,8 @@ private:
                                weights = part.Find("WEIGHTS_" + std::to_string(set));
                 if (bones == MODEL_NONE || weights == MODEL_NONE)
                     break;
-                const auto which = file.ReadAll<uint32_t>(bones, GROUP);
-                const auto much = file.ReadAll<float>(weights, GROUP);
+                const auto which = file.ReadAll<uint32_t>(bones, GROUP, part.used);
+                const auto much = file.ReadAll<float>(weights, GROUP, part.used);
                 const size_t size =
                     std::min({which.size(), much.size(), size_t(part.count) * GROUP});
                 for (size_t i = 0; i < size; ++i)
@@ -233,14 +265,9 @@ private:
     // --- What is seen
 
     // Corners that name missing vertices take their face along, but not the whole mesh.
-    void AddFaces(WELDER& welder, const PART& part) const
+    static void AddFaces(WELDER& welder, PART& part)
     {
-        const uint32_t accessor = part.from["indices"].GetIndex();
-        e3_LARGEARRAY<uint32_t> corners(accessor == MODEL_NONE ? part.count : 0);
-        if (accessor == MODEL_NONE)
-            std::iota(corners.begin(), corners.end(), 0);
-        else
-            corners = file.ReadAll<uint32_t>(accessor);
+        const e3_LARGEARRAY<uint32_t> corners = std::move(part.corners);
         bool isDamaged = false, isSound = false;
         welder.Reserve(corners.size() / 3);
         ForEachFace(part.from["mode"].GetSize(TRIANGLES), corners.size(), [&](auto... places) {
