@@ -55,7 +55,7 @@ std::vector<char*> GetEnvironment()
 {
     static char memory[] = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864";
     std::vector<char*> variables = {memory};
-    for (char** variable = environ; *variable; ++variable)
+    for (char** variable = environ; variable && *variable; ++variable) // null after clearenv()
         if (strncmp(*variable, memory, strlen("GLIBC_TUNABLES=")))
             variables.push_back(*variable);
     variables.push_back(nullptr);

@@ -1,4 +1,5 @@
 // Models of Debian's package assimp-testmodels, which come from many programs.
+#include "common/Meanwhile.h"
 #include "common/Random15.h"
 #include "ModelFixture.h"
 #include "TempFolder.h"
@@ -291,6 +292,12 @@ TEST_F(ModelTest, StreamsWithoutANameAreKnownByTheirContent)
             e3_STREAM::CreateFromMemory(bytes.data(), uint32_t(bytes.size())));
         EXPECT_TRUE(Load(stream)) << file;
     }
+}
+
+TEST_F(ModelTest, ComesWithoutAnEnvironmentToo)
+{
+    const Meanwhile none(environ, nullptr); // as after clearenv()
+    EXPECT_TRUE(Load(MODELS + "OBJ/spider.obj"));
 }
 
 // --- Materials
