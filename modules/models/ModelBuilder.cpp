@@ -12,7 +12,7 @@ namespace
 {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_EMISSIVE};
-constexpr int NUMBERS[] = {e3_PARAM_MATERIALOPACITY, e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
+constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
 
 // Model files have cameras and lights that look along -z, with y upwards.
 MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
@@ -147,7 +147,9 @@ void ModelBuilder::AddObject(uint32_t place, e3_NODE* node)
 uint32_t ModelBuilder::AddMesh(e3_NODE* node)
 {
     e3_OBJECT* object = node->object;
-    const auto [known, isNew] = meshes.try_emplace(object, MODEL_NONE);
+    // 1 also if it is no number.
+    const float opacity = node->opacity < 1 ? std::max(node->opacity, 0.f) : 1;
+    const auto [known, isNew] = meshes.try_emplace({object, opacity}, MODEL_NONE);
     if (!isNew)
         return known->second;
     MODELMESH result;
@@ -165,8 +167,8 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
     result.points.elements = {mesh->points, mesh->pointcount};
     if (isAtRest && skin->GetRestPoints().size() == mesh->pointcount)
         result.points.elements = skin->GetRestPoints();
-    AddFaces(result, mesh);
-    AddLines(result, mesh);
+    AddFaces(result, mesh, opacity);
+    AddLines(result, mesh, opacity);
     if (moves)
         AddShapes(result, mesh);
     Keep(e3_PTR<TOBJ3D>(mesh)); // until the model is written
@@ -176,7 +178,7 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
 }
 
 // Faces leave as the triangles in which they are drawn.
-void ModelBuilder::AddFaces(MODELMESH& result, TOBJ3D* mesh)
+void ModelBuilder::AddFaces(MODELMESH& result, TOBJ3D* mesh, float opacity)
 {
     if (!mesh->tricount || !mesh->tris)
         return;
@@ -219,17 +221,17 @@ void ModelBuilder::AddFaces(MODELMESH& result, TOBJ3D* mesh)
     }
     std::vector<uint32_t> used(mesh->facematerials ? mesh->tricount : 1);
     for (uint32_t i = 0; i < used.size(); ++i)
-        used[i] = GetMaterial(mesh->GetFaceMaterial(mesh->tris[i].face));
+        used[i] = GetMaterial(mesh->GetFaceMaterial(mesh->tris[i].face), opacity);
     result.materials = Keep(std::move(used));
 }
 
-void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh)
+void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh, float opacity)
 {
     std::vector<uint32_t> ends, used;
     for (uint32_t line = 0; line < mesh->linecount; ++line)
         for (uint32_t k = 1; mesh->lines[line] && k < mesh->GetLineSize(line); ++k) {
             ends.insert(ends.end(), {mesh->lines[line][k - 1], mesh->lines[line][k]});
-            used.push_back(GetMaterial(mesh->GetLineMaterial(line)));
+            used.push_back(GetMaterial(mesh->GetLineMaterial(line), opacity));
         }
     result.lines = Keep(std::move(ends));
     result.lineMaterials = Keep(std::move(used));
@@ -333,9 +335,10 @@ void ModelBuilder::AddShapes(MODELMESH& result, TOBJ3D* mesh)
 
 // --- Materials
 
-uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
+uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
 {
-    const auto [place, isNew] = materials.try_emplace(material, uint32_t(materials.size()));
+    const auto [place, isNew] =
+        materials.try_emplace({material, opacity}, uint32_t(materials.size()));
     if (!isNew)
         return place->second;
     auto* const from = static_cast<MATERIAL3D*>(material);
@@ -352,6 +355,8 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material)
     values.push_back({e3_PARAM_PHONG, {float(GlossinessToPhong(from->glossiness)), 0, 0}});
     for (const int number : NUMBERS)
         values.push_back({number, {e3GetFloat(from, number), 0, 0}});
+    values.push_back(
+        {e3_PARAM_MATERIALOPACITY, {e3GetFloat(from, e3_PARAM_MATERIALOPACITY) * opacity, 0, 0}});
     result.values = Keep(std::move(values));
     // The scene may show the alpha of all pictures.
     result.usesTextureAlpha = from->options & MATERIAL_OPTION_TEXTUREALPHA ||

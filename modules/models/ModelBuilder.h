@@ -43,12 +43,12 @@ private:
     MODELNODE& AddChild(uint32_t parent, const MATRIX3D& matrix);
     MODELNODE& AddView(uint32_t place, const MATRIX3D& frame);
     uint32_t AddMesh(e3_NODE* node);
-    void AddFaces(MODELMESH& result, TOBJ3D* mesh);
-    void AddLines(MODELMESH& result, TOBJ3D* mesh);
+    void AddFaces(MODELMESH& result, TOBJ3D* mesh, float opacity);
+    void AddLines(MODELMESH& result, TOBJ3D* mesh, float opacity);
     std::vector<MODELBONE> GetBones(e3_NODE* node, e3_SKIN& skin);
     void AddShapes(MODELMESH& result, TOBJ3D* mesh);
     void AddClips();
-    uint32_t GetMaterial(e3_MATERIAL* material);
+    uint32_t GetMaterial(e3_MATERIAL* material, float opacity);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
     void SavePictures(const std::wstring& file, std::list<FileReplacement>* files);
@@ -69,9 +69,10 @@ private:
     std::vector<MODELCAMERA> cameras;
     std::vector<MODELLIGHT> lights;
     std::map<e3_NODE*, PLACE> nodes;
-    std::map<e3_OBJECT*, uint32_t> meshes;
+    // By the opacity of their nodes, too, since files only know that of materials.
+    std::map<std::pair<e3_OBJECT*, float>, uint32_t> meshes;
     std::multimap<uint32_t, BLENDS> blends; // by mesh
-    std::map<e3_MATERIAL*, uint32_t> materials;
+    std::map<std::pair<e3_MATERIAL*, float>, uint32_t> materials;
     std::map<TPicture*, uint32_t> pictures;
     std::vector<std::shared_ptr<const void>> kept;
     const e3_PTR<e3_MEM> arena{e3_MEM::Create()}; // of the saved pictures' names

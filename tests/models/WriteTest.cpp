@@ -103,8 +103,9 @@ protected:
                         corner += tell(" picture",
                                        {u * a[0] + v * b[0] + c[0], u * a[1] + v * b[1] + c[1]});
                     } else if (hasMaterials) {
-                        corner += tell(" material", {material->diffuse.x, material->diffuse.y,
-                                                     material->diffuse.z});
+                        corner += tell(" material",
+                                       {material->diffuse.x, material->diffuse.y,
+                                        material->diffuse.z, material->opacity * node->opacity});
                     }
                     look.insert(corner);
                 }
@@ -242,6 +243,14 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
          [](TSCENE3D&, e3_NODE&, TOBJ3D& cube) {
              cube.CreateLines(1, 2, false);
              cube.lines[0][0] = 1, cube.lines[0][1] = 6;
+         }},
+        {"a part that is more transparent than another one of its mesh and material",
+         [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
+             MATERIAL3D* const material = scene.CreateMaterial(0);
+             material->opacity = 0.5f;
+             cube.SetMaterial(material);
+             node.opacity = 0.5f;
+             node.CreateChild(0, nullptr, nullptr)->SetObject(&cube);
          }},
         {"materials of one name, with a space",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
