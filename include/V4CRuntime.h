@@ -16,13 +16,15 @@
 //     V4CCameraInfo camera;
 //     view->GetParameter(V4E_PARAMETER_SUGGESTEDCAMERA, &camera, nullptr);
 //     view->SetParameter(V4E_PARAMETER_CAMERA, &camera);
-//     view->Render();
+//     view->Render(); // and again once GTK has shown the widget: V4E_PARAMETER_VIEWSDIRTY tells
 //     ...
 //     V4CRetireInstanceRT(view);
 //
 // What holds everywhere:
 // - Models, pictures and frames need the modules in TeruRT/plug_ins3d beside the library, or in
 //   $DRAV_INSTALL_DIR/$DRAV_CONFIG/plug_ins3d if both variables are set before the first instance.
+// - GTK must have been started with a display, also to convert models or to make pictures without a
+//   window: on a server, by `xvfb-run`. Without it no model can be read.
 // - Everything runs on the thread that calls, and that is GTK's. The runtime has no timer of its
 //   own: scripts and animations go on with TimeStep, and nothing is painted except by Render.
 // - Any callback may call the instance again, and even retire it.
@@ -342,7 +344,7 @@ struct V4CRenderModeInfo {
 // A plane that cuts the model open.
 struct V4CCrossSectionInfo {
     double planeColor[3] = {0.75, 0.86, 1};
-    double intersectionColor[3] = {1, 0, 0}; // of the cut faces
+    double intersectionColor[3] = {1, 0, 0}; // of the lines where it cuts
     double position[3] = {};
     double boxMin[3] = {}; // of the model when the section was switched on; only read by the host
     double boxMax[3] = {};
@@ -467,6 +469,9 @@ public:
     // The length without the 0 at the end. The buffer must have room for both; null only asks.
     virtual int GetString(char* buffer) = 0;
     // These answer 0 when they have succeeded; the caller then has a reference on the result.
+    // Another answer of a host's object ends the script, which can't catch that: for a name that it
+    // doesn't have, Get better gives an undefined value. Scripts can call a function of the host
+    // that they got from another object of the host, as in `host.save()`, but no global `save()`.
     virtual int Get(const char* name, V4CRuntimeScriptVariant** result) = 0;
     virtual int Put(const char* name, V4CRuntimeScriptVariant* value) = 0;
     virtual int Invoke(V4CRuntimeScriptVariant* thisObject, unsigned long argc,
@@ -511,7 +516,8 @@ using V4CTextOutlineHandler = unsigned (*)(const short* text, const short* font,
 using V4CMeasurePointHandler = void (*)(void* clientData);
 using V4CMeasureStateHandler = void (*)(V4EMeasureCommandState state, void* clientData);
 // The measured value, the place that it was measured at, and how far the picks lie apart along the
-// axes of the model; completed is false while the mouse moves.
+// axes of the model; completed is false while the mouse moves. Only measurements with addLabel are
+// completed: of others the last value counts when a click resets the state.
 using V4CMeasureUpdateHandler = bool (*)(V4EMeasureType type, double value, double x, double y,
                                          double z, double x2, double y2, double z2, bool completed,
                                          void* clientData);
