@@ -9,5 +9,9 @@ set_target_properties(viewer PROPERTIES INSTALL_RPATH "$ORIGIN/../lib")
 foreach(file TeruRTConfig.cmake TeruRT.pc)
     configure_file(install/${file}.in ${CMAKE_BINARY_DIR}/${file} @ONLY)
 endforeach()
-install(FILES ${CMAKE_BINARY_DIR}/TeruRTConfig.cmake DESTINATION lib/cmake/TeruRT)
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/TeruRTConfigVersion.cmake VERSION 1.0
+                                 COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/TeruRTConfig.cmake ${CMAKE_BINARY_DIR}/TeruRTConfigVersion.cmake
+        DESTINATION lib/cmake/TeruRT)
 install(FILES ${CMAKE_BINARY_DIR}/TeruRT.pc DESTINATION lib/pkgconfig)

@@ -52,6 +52,11 @@ TEST(Install, LetsTheHostOfTheFirstPageShowAModel)
                               "/lib/pkgconfig' && c++ -std=c++17 " SANITIZERS
                               " host.cpp -o host $(pkg-config --cflags --libs TeruRT gtk+-2.0)";
     ASSERT_EQ(std::system(build.c_str()), 0);
+    folder.Write("CMakeLists.txt", "cmake_minimum_required(VERSION 3.25)\nproject(host CXX)\n"
+                                   "find_package(TeruRT 1.0 REQUIRED)\n");
+    const std::string find = "cd '" + folder.path.string() +
+                             "' && cmake -B build -DCMAKE_PREFIX_PATH='" + place + "' >/dev/null";
+    EXPECT_EQ(std::system(find.c_str()), 0);
 
     const size_t before = CountColors();
     const pid_t host = fork();
