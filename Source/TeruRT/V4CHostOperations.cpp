@@ -1,4 +1,5 @@
 // The host's operations that the view or the script engine does.
+#include "Foundation/E3GCError.h"
 #include "Rendering/V4CZQRenderContext.h"
 #include "V4CScriptEngine.h"
 #include "V4CTeruInstance.h"
@@ -38,8 +39,11 @@ bool V4CTeruInstance::LoadObject(V4CRuntimeStream* stream, bool add,
 bool V4CTeruInstance::LoadObject(e3_NODE** node, V4CRuntimeStream* stream, bool add,
                                  V4CConversionSettings* settings)
 {
-    return InView(
-        false, [&](auto& view) { return stream && view.LoadObject(node, stream, add, settings); });
+    return Serve(false, [&] {
+        if (!renderContext)
+            e3Error("No model can be loaded without a display. Were gtk_init and Init called?");
+        return renderContext && stream && renderContext->LoadObject(node, stream, add, settings);
+    });
 }
 
 unsigned long V4CTeruInstance::GetRendererCount()

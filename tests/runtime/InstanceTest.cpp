@@ -23,7 +23,9 @@ TEST(Instance, AnswersWithoutAView)
     EXPECT_EQ(instance->GetParameter(V4E_PARAMETER_BACKGROUND, color, nullptr), 2);
     EXPECT_EQ(instance->GetParameter(V4EParameterSelector(29), color, nullptr), 2);
     ByteStream stream("", L"model.u3d");
+    const ErrorLog log;
     EXPECT_FALSE(instance->LoadObject(&stream, false, nullptr));
+    EXPECT_EQ(log.texts.size(), 1u) << "it says why";
     EXPECT_FALSE(instance->RunScript(&stream, false, 0));
     EXPECT_EQ(instance->EvalJS("1"), 1);
     EXPECT_EQ(instance->GetGlobalScriptContext(), none);
