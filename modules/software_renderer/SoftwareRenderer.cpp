@@ -523,25 +523,24 @@ void SoftwareRenderer::PresentFrame(_GdkDrawable* drawable, const tagRECT* rect)
     const int bottom = rect ? std::clamp(rect->bottom, top, height) : height;
     if (left == right || top == bottom)
         return;
-    GdkGC* const gc = gdk_gc_new(drawable);
-    GdkImage* const image = GetImage(drawable);
-    if (image) {
+    if (GdkImage* const image = GetImage(drawable)) {
         for (int y = top; y < bottom; ++y)
             memcpy(static_cast<char*>(image->mem) + size_t(y) * image->bpl + size_t(left) * 4,
                    &frame[size_t(y) * width + left], size_t(right - left) * 4);
+        GdkGC* const gc = gdk_gc_new(drawable);
         gdk_draw_image(drawable, gc, image, left, top, left, top, right - left, bottom - top);
-    } else { // GDK knows every kind of screen, but wants red first
-        std::vector<uint32_t> pixels;
-        for (int y = top; y < bottom; ++y)
-            for (int x = left; x < right; ++x) {
-                const uint32_t pixel = frame[size_t(y) * width + x];
-                pixels.push_back((pixel & 0xFF00) | (pixel & 0xFF) << 16 | (pixel >> 16 & 0xFF));
-            }
-        gdk_draw_rgb_32_image(drawable, gc, left, top, right - left, bottom - top,
-                              GDK_RGB_DITHER_NORMAL, reinterpret_cast<guchar*>(pixels.data()),
-                              (right - left) * 4);
+        g_object_unref(gc);
+    } else { // Cairo knows every kind of screen
+        cairo_t* const canvas = gdk_cairo_create(drawable);
+        auto* const pixels = const_cast<uint32_t*>(frame.data()); // it only reads them
+        cairo_surface_t* const picture = cairo_image_surface_create_for_data(
+            reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_RGB24, width, height, width * 4);
+        cairo_set_source_surface(canvas, picture, 0, 0);
+        cairo_rectangle(canvas, left, top, right - left, bottom - top);
+        cairo_fill(canvas);
+        cairo_surface_destroy(picture);
+        cairo_destroy(canvas);
     }
-    g_object_unref(gc);
 }
 
 // An image of the frame's size whose pixels are like the frame's; null when the screen has others.

@@ -722,4 +722,23 @@ TEST_F(SoftwareRenderer, ShowsTheFrameInAWindow)
     g_object_unref(window);
 }
 
+TEST_F(SoftwareRenderer, ShowsTheFrameOnAScreenOfManyColors)
+{
+    ASSERT_TRUE(VirtualDisplay::Open());
+    Draw([&] { DrawSquare(50, 30, 40, WHITE); });
+    FILE* const server =
+        popen("Xvfb -displayfd 1 -terminate -screen 0 200x120x30 2>/dev/null", "r");
+    char name[10] = ":";
+    ASSERT_TRUE(fgets(name + 1, sizeof name - 1, server));
+    GdkDisplay* const display = gdk_display_open(g_strchomp(name));
+    ASSERT_TRUE(display);
+    GdkWindow* const screen = gdk_screen_get_root_window(gdk_display_get_default_screen(display));
+    driver->PresentFrame(screen, nullptr);
+    GdkImage* const shown = gdk_drawable_get_image(screen, 60, 50, 1, 1);
+    EXPECT_EQ(gdk_image_get_pixel(shown, 0, 0), 0x3FFFFFFFu);
+    g_object_unref(shown);
+    gdk_display_close(display);
+    pclose(server);
+}
+
 } // namespace
