@@ -1,4 +1,5 @@
-// The picture formats, over gdk-pixbuf: PNG, JPEG, BMP and TIFF both ways, TGA and GIF read.
+// The picture formats, over gdk-pixbuf: PNG, JPEG, BMP and TIFF both ways, TGA, GIF and
+// WebP read.
 //
 // A texture can take hundreds of megabytes, so decoding must not hold it twice: what has been
 // copied out of the library's image goes back to the system at once. TIFF files, often as large
@@ -45,6 +46,7 @@ constexpr FORMAT FORMATS[] = {
     {{IID_FT_TGA, L"Targa picture", L"tga", "#signature { $seek -18 \"TRUEVISION-XFILE\" }"},
      "tga"},
     {{IID_FT_GIF, L"GIF picture", L"gif", "#signature { \"GIF8\" }", E3_FORMAT_KEEPSOURCE}, "gif"},
+    {{IID_FT_WEBP, L"WebP picture", L"webp", "#signature { \"RIFF\" $seek 8 \"WEBP\" }"}, "webp"},
 };
 
 struct UNREF {
@@ -54,6 +56,8 @@ using PIXBUF = std::unique_ptr<GdkPixbuf, UNREF>;
 using LOADER = std::unique_ptr<GdkPixbufLoader, UNREF>;
 
 // --- Decoding
+
+constexpr int TOOLARGE = -1; // instead of a file's size
 
 // A damaged header can ask for any size, so small files get only what large textures need.
 bool IsAllowed(int64_t width, int64_t height, int fileSize)
@@ -65,14 +69,17 @@ bool IsAllowed(int64_t width, int64_t height, int fileSize)
 
 void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize)
 {
-    if (!IsAllowed(width, height, *static_cast<int*>(fileSize)))
-        gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading
+    if (IsAllowed(width, height, *static_cast<int*>(fileSize)))
+        return;
+    gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading of most formats
+    *static_cast<int*>(fileSize) = TOOLARGE;
 }
 
 // What a cut file lacks is black, not what the memory held before.
-void ClearImage(GdkPixbufLoader* loader, gpointer)
+void ClearImage(GdkPixbufLoader* loader, gpointer fileSize)
 {
-    gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
+    if (*static_cast<int*>(fileSize) != TOOLARGE)
+        gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
 }
 
 PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
@@ -82,19 +89,22 @@ PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
         return nullptr;
     int fileSize = stream->GetSize();
     g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
-    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), nullptr);
+    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), &fileSize);
     // The GIF reader decodes its whole image anew after each block, and moves the rest of the block
     // after every few bytes.
     constexpr int GIFBLOCKS = 16;
     const int size = std::max(format.id == IID_FT_GIF ? fileSize / GIFBLOCKS : 0, READSIZE);
     std::vector<guchar> block(size);
+    constexpr int WEBPHEADER = 30; // has the size; what follows is decoded at once
+    int next = format.id == IID_FT_WEBP ? WEBPHEADER : size;
     bool isGood = true;
     while (isGood) {
-        const int count = stream->Read(block.data(), size);
+        const int count = stream->Read(block.data(), next);
         if (count <= 0)
             break;
         isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
-                 !(context && context->interruptFlags);
+                 fileSize != TOOLARGE && !(context && context->interruptFlags);
+        next = size;
     }
     // The loader must be closed in any case.
     isGood &= gdk_pixbuf_loader_close(loader.get(), nullptr) != 0;

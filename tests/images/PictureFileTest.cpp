@@ -258,6 +258,16 @@ TEST_F(PictureFile, SurvivesDamage)
     }
 }
 
+// Of one colour, but its pixels would need more than a gigabyte.
+TEST_F(PictureFile, IsRefusedWhenItsSizeIsOutOfAllProportion)
+{
+    const char webp[] =
+        "RIFF\x22\0\0\0WEBPVP8L\x16\0\0\0/\xFE\xBF\xFF\x0F(r\xC9*\xD3\xFF\x02\0\0\0\0\0"
+        "\0\0\0\0\0";
+    folder.Write("a.webp", std::string(webp, sizeof webp - 1));
+    EXPECT_FALSE(Load(*PICTURE(new TPicture), "a.webp"));
+}
+
 TEST_F(PictureFile, LeavesNothingBehindWhenSavingFails)
 {
     EXPECT_FALSE(Save(*PICTURE(new TPicture), "empty.png", IID_FT_PNG));

@@ -272,6 +272,29 @@ TEST_F(GltfTest, OpensWhenItsNumbersLieInALargeFile)
     EXPECT_THAT(context.messages, testing::IsEmpty());
 }
 
+// Such pictures stand in extensions. The second one is of a kind that nobody reads here.
+TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                         R"(},"material":0},{"attributes":{"POSITION":)" + points +
+                         R"(},"material":1}]}],
+        "materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}},
+                     {"pbrMetallicRoughness":{"baseColorTexture":{"index":1}}}],
+        "textures":[{"extensions":{"EXT_texture_webp":{"source":0}}},
+                    {"extensions":{"KHR_texture_basisu":{"source":1}}}],
+        "images":[{"uri":"data:image/webp;base64,UklGRhwAAABXRUJQVlA4TA8AAAAvAAAAAAcQ/Y/+ByKi/wEA",
+                   "mimeType":"image/webp"},
+                  {"uri":"data:image/ktx2;base64,q0tUWCAyMLsNChoK","mimeType":"image/ktx2"}])"));
+    const auto* const material = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetFaceMaterial(0));
+    TPicture* const picture = material->maps[MAP_DIFFUSE].picture;
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->GetTexel(0, 0) & 0xFFFFFF, 0xFFu);
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(
+                    L"warning:model.gltf needs files that can't be found or read: picture1.ktx2"));
+}
+
 TEST_F(GltfTest, IsRefusedWithTheReasonWhenItIsDamaged)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});

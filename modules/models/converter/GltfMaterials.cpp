@@ -28,6 +28,15 @@ uint32_t GetCoordinates(const GLTFVALUE& texture)
     return GetTransform(texture)["texCoord"].GetIndex(texture["texCoord"].GetIndex(0));
 }
 
+// Pictures of newer formats stand in an extension. It may have another one for older programs.
+uint32_t GetImage(const GLTFVALUE& texture)
+{
+    uint32_t image = texture["source"].GetIndex();
+    for (const GLTFVALUE& extension : texture["extensions"].GetItems())
+        image = image == MODEL_NONE ? extension["source"].GetIndex() : image;
+    return image;
+}
+
 // Texture points are turned, scaled and moved there, and go down where ours go up.
 void SetMatrix(MODELMAP& map, const GLTFVALUE& transform)
 {
@@ -53,7 +62,10 @@ uint32_t GLTFREADER::GetPicture(uint32_t image)
     const GLTFVALUE& from = file.At("images", image);
     const std::string_view uri = from["uri"].GetText();
     MODELPICTURE& picture = model.pictures.emplace_back();
-    picture.name = Keep('*' + std::to_string(image));
+    // As files have them, so that people hear which one can't be read.
+    const std::string_view type = from["mimeType"].GetText("image/png");
+    picture.name = Keep("picture" + std::to_string(image) + '.' +
+                        std::string(type.substr(type.find('/') + 1)));
     if (from["bufferView"]) {
         picture.bytes = file.GetView(from["bufferView"].GetIndex());
     } else if (uri.starts_with("data:")) {
@@ -70,8 +82,8 @@ void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& 
     if (!from)
         return;
     const GLTFVALUE& texture = file.At("textures", from["index"].GetIndex());
-    const uint32_t image = texture["source"].GetIndex(), sampler = texture["sampler"].GetIndex();
-    if (image == MODEL_NONE) // only an extension has it
+    const uint32_t image = GetImage(texture), sampler = texture["sampler"].GetIndex();
+    if (image == MODEL_NONE)
         return;
     MODELMAP& map = maps.emplace_back();
     map.map = kind;
