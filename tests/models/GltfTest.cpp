@@ -111,6 +111,21 @@ TEST_F(GltfTest, PartsHaveOnlyTheirOwnPointsOfACommonList)
     }
 }
 
+TEST_F(GltfTest, PointsCanBePacked)
+{
+    folder.Write("packed.gltf",
+                 R"({"buffers":[{"byteLength":67,"uri":"data:,oAAAATwAAAD//wE8AAA)"
+                 R"(Afn0AAAEMAAAA/wEMAAAAfgAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA)"
+                 R"(AAAAA=="},{"byteLength":36}],"bufferViews":[{"buffer":1,
+        "byteLength":36,"extensions":{"EXT_meshopt_compression":{"buffer":0,"byteLength":67,
+        "mode":"ATTRIBUTES","count":3,"byteStride":12}}}],"accessors":[{"bufferView":0,
+        "componentType":5126,"count":3,"type":"VEC3"}],)" +
+                     std::string(ONENODE) + R"([{"primitives":[{"attributes":{"POSITION":0}}]}]})");
+    ASSERT_TRUE(Load(folder.File("packed.gltf")));
+    EXPECT_THAT(GetPoints(),
+                testing::UnorderedElementsAre(POINT3D(), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
+}
+
 TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});

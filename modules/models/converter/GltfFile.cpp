@@ -222,6 +222,9 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
         else
             buffers.push_back(buffers.empty() ? chunks.bytes : std::span<const char>());
     }
+    for (uint32_t i = 0; i < GetList("bufferViews").size(); ++i)
+        if (const GLTFVALUE packed = At("bufferViews", i)["extensions"]["EXT_meshopt_compression"])
+            views[i] = UnpackView(packed);
 }
 
 bool GLTFFILE::IsVersion1() const { return !root || root["nodes"].HasMembers(); }
@@ -236,10 +239,15 @@ const GLTFVALUE& GLTFFILE::At(std::string_view list, uint32_t index) const
 
 std::span<const char> GLTFFILE::GetView(uint32_t number) const
 {
-    const GLTFVALUE& view = At("bufferViews", number);
-    const uint32_t buffer = view["buffer"].GetIndex();
+    const auto found = views.find(number);
+    return found == views.end() ? GetBytes(At("bufferViews", number)) : found->second;
+}
+
+std::span<const char> GLTFFILE::GetBytes(const GLTFVALUE& place) const
+{
+    const uint32_t buffer = place["buffer"].GetIndex();
     At("buffers", buffer);
-    const uint64_t offset = view["byteOffset"].GetSize(), size = view["byteLength"].GetSize();
+    const uint64_t offset = place["byteOffset"].GetSize(), size = place["byteLength"].GetSize();
     if (offset > buffers[buffer].size() || size > buffers[buffer].size() - offset)
         throw std::runtime_error("a part of it is missing");
     return buffers[buffer].subspan(offset, size);

@@ -64,6 +64,8 @@ public:
 
 private:
     void Parse(std::span<const char> text);
+    std::span<const char> GetBytes(const GLTFVALUE& place) const;
+    std::span<const char> UnpackView(const GLTFVALUE& packed) const;
 
     struct NUMBERS {
         uint64_t type = GLTF_FLOAT32;
@@ -84,7 +86,8 @@ private:
     GLTFVALUE root;
     std::map<std::string_view, std::vector<GLTFVALUE>> lists; // such as all nodes
     std::vector<std::span<const char>> buffers;
-    std::map<uint32_t, NUMBERS> unpacked; // by accessor
+    std::map<uint32_t, std::span<const char>> views; // that were packed
+    std::map<uint32_t, NUMBERS> unpacked;            // by accessor
 };
 
 // What stands in an address itself ("data:..."); empty for one that names a file.

@@ -213,7 +213,8 @@ bool ReadGltf(MODEL& model, std::span<const char> bytes, ModelFiles& files)
         return false;
     for (const GLTFVALUE& extension : file["extensionsRequired"].GetItems())
         if (const std::string_view name = extension.GetText();
-            name.ends_with("_compression") && name != "KHR_draco_mesh_compression")
+            name.ends_with("_compression") && name != "KHR_draco_mesh_compression" &&
+            name != "EXT_meshopt_compression")
             throw std::runtime_error("it is packed by " + std::string(name));
     GLTFREADER reader(file, files, model);
     reader.ReadMaterials();

@@ -1,9 +1,11 @@
 // KHR_draco_mesh_compression: the points and faces of a part as a packed mesh.
+// EXT_meshopt_compression: numbers of any kind, packed a view at a time.
 #include "GltfFile.h"
 #include "Keep.h"
 
 #include <algorithm>
 #include <draco/compression/decode.h>
+#include <meshoptimizer.h>
 #include <stdexcept>
 #include <utility>
 
@@ -73,4 +75,33 @@ void GLTFFILE::Unpack(const GLTFVALUE& primitive)
     const e3_LARGEARRAY<uint32_t>& kept = Keep(std::move(corners));
     numbers.bytes = {reinterpret_cast<const char*>(kept.data()), kept.size() * sizeof kept[0]};
     unpacked[faces] = numbers;
+}
+
+std::span<const char> GLTFFILE::UnpackView(const GLTFVALUE& packed) const
+{
+    const std::string_view mode = packed["mode"].GetText(),
+                           filter = packed["filter"].GetText("NONE");
+    const size_t count = packed["count"].GetSize(), step = packed["byteStride"].GetSize();
+    const bool areNumbers = mode == "ATTRIBUTES", areCorners = mode == "TRIANGLES";
+    if (count > INT32_MAX || (areCorners && count % 3) || step > 256 || step == 0 ||
+        (areNumbers ? step % 4 != 0 : step != 2 && step != 4))
+        Refuse();
+    const std::span<const char> bytes = GetBytes(packed);
+    e3_LARGEARRAY<char> values(count * step);
+    using DECODER = int (*)(void*, size_t, size_t, const unsigned char*, size_t);
+    const DECODER decode = areNumbers   ? DECODER(meshopt_decodeVertexBuffer)
+                           : areCorners ? DECODER(meshopt_decodeIndexBuffer)
+                                        : DECODER(meshopt_decodeIndexSequence);
+    if (decode(values.data(), count, step, reinterpret_cast<const unsigned char*>(bytes.data()),
+               bytes.size()))
+        Refuse();
+    if (filter == "OCTAHEDRAL" && (step == 4 || step == 8))
+        meshopt_decodeFilterOct(values.data(), count, step);
+    else if (filter == "QUATERNION" && step == 8)
+        meshopt_decodeFilterQuat(values.data(), count, step);
+    else if (filter == "EXPONENTIAL" && areNumbers)
+        meshopt_decodeFilterExp(values.data(), count, step);
+    else if (filter != "NONE")
+        Refuse();
+    return Keep(std::move(values));
 }
