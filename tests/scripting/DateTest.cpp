@@ -86,6 +86,9 @@ TEST_F(Dates, FollowTheZonesOfTheSystem)
                   offsets)
             << zone;
     }
+    setenv("TZ", "EST5EDT,0/0,J365/25", 1); // where it is always summer
+    tzset();
+    EXPECT_EQ(run("new Date().getTimezoneOffset()"), "240");
 }
 
 TEST_F(Dates, AreReadAsPeopleWriteThem)

@@ -100,6 +100,8 @@ TEST(MeasureGeometry, MeetsPlanesSegmentsAndCylindersWithRays)
         EXPECT_FLOAT_EQ(distance, 1);
     }
     EXPECT_FALSE(measure::ray_line_distance(&ray, {1, 0, 0}, {1, 0, 4}, distance, &hit));
+    EXPECT_FLOAT_EQ(measure::seen_distance(ray, 10, {1, -1, 0}, {1, 3, 0}, nullptr), 2);
+    EXPECT_EQ(measure::seen_distance(ray, 10, {1, -1, 6}, {1, 3, 6}, nullptr), INFINITY);
 
     const struct {
         POINT3D origin;
