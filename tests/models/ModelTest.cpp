@@ -480,6 +480,49 @@ TEST_F(MaterialTest, FindsPicturesInX3dAndInsideFbx)
     EXPECT_TRUE(Read(MODELS + "FBX/box_orphant_embedded_texture.fbx").maps[MAP_DIFFUSE].picture);
 }
 
+// Assimp leaves these out, or what follows them.
+TEST_F(ModelTest, X3dHasAllThatStandsInGroups)
+{
+    const std::string box = "<Shape><Box/></Shape>";
+    const std::pair<std::string, size_t> cases[] = {
+        {"<Group DEF='a'>" + box + "</Group><Transform><Group USE='a'/></Transform>" +
+             "<Transform><Group USE='a'/></Transform>" + box,
+         4},
+        {"<Anchor>" + box + "</Anchor><CADPart>" + box + "</CADPart>", 2},
+        {"<LOD>" + box + box + "</LOD><MetadataString value='\"b\"'/><Transform/>", 1},
+    };
+    const TempFolder folder;
+    for (const auto& [parts, count] : cases) {
+        folder.Write("a.x3d", "<?xml version=\"1.0\"?><X3D><Scene>" + parts + "</Scene></X3D>");
+        scene.reset(new TSCENE3D(nullptr));
+        EXPECT_TRUE(Load(folder.File("a.x3d"))) << parts;
+        EXPECT_EQ(GetMeshes().size(), count) << parts;
+    }
+}
+
+TEST_F(ModelTest, X3dHasConesThatStandAndOutlinesThatAreLines)
+{
+    const TempFolder folder;
+    folder.Write("a.x3d", "<?xml version=\"1.0\"?><X3D><Scene><Shape><Cone/></Shape><Shape>"
+                          "<IndexedLineSet coordIndex='0 1 2 -1 0 2 -1'><Coordinate "
+                          "point='0 0 0 1 0 0 0 1 0'/></IndexedLineSet></Shape></Scene></X3D>");
+    ASSERT_TRUE(Load(folder.File("a.x3d")));
+    uint32_t lines = 0;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+        auto* const mesh = static_cast<TOBJ3D*>(node->CastObject(e3_TYPE_MESH));
+        lines += mesh ? mesh->linecount : 0;
+        if (!mesh || !mesh->facecount)
+            continue;
+        MATRIX3D world;
+        node->GetWorldMatrix(&world, 0);
+        for (const POINT3D& point : std::span(mesh->points, mesh->pointcount)) {
+            const POINT3D at = world.PointTransform(point);
+            EXPECT_LT(std::hypot(at.x, at.y), 1.01f - at.z) << "its tip is above";
+        }
+    }
+    EXPECT_EQ(lines, 3u);
+}
+
 TEST_F(ModelTest, HasTheUnitThatItsFileTells)
 {
     const TempFolder folder;

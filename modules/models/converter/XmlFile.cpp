@@ -7,6 +7,7 @@
 #include <minizip/unzip.h>
 #include <pugixml.hpp>
 #include <sstream>
+#include <stdexcept>
 #include <string>
 
 namespace
@@ -74,21 +75,93 @@ bool JoinVolumes(const pugi::xml_node& amf)
 
 // X3D lists addresses of a picture, each in quotes, of which the first good one counts. Assimp
 // fails at the quotes.
-bool ChooseAddresses(pugi::xml_node x3d, const ModelFiles& files)
+void ChooseAddresses(const pugi::xml_node& x3d, const ModelFiles& files)
 {
-    bool isChanged = false;
     for (const pugi::xpath_node& place : x3d.select_nodes("//@url")) {
         std::string chosen, address;
         std::istringstream list(place.attribute().value());
         while (std::getline(list, address, '"') && std::getline(list, address, '"'))
             if (chosen.empty() || (files.Find(chosen).empty() && !files.Find(address).empty()))
                 chosen = address;
-        if (chosen.empty())
-            continue;
-        place.attribute().set_value(chosen.c_str());
-        isChanged = true;
+        if (!chosen.empty())
+            place.attribute().set_value(chosen.c_str());
     }
-    return isChanged;
+}
+
+// Into lines of two points each.
+std::string SplitLines(const std::string& outlines)
+{
+    std::istringstream from(outlines);
+    std::string lines;
+    int last = -1, next = 0;
+    for (; from >> next; last = next)
+        if (last >= 0 && next >= 0)
+            lines += std::to_string(last) + ' ' + std::to_string(next) + " -1 ";
+    return lines;
+}
+
+// Assimp fills outlines, and its cones stand on their heads.
+void MendShapes(const pugi::xml_node& x3d)
+{
+    for (const pugi::xpath_node& set : x3d.select_nodes("//IndexedLineSet"))
+        for (const char* const name : {"coordIndex", "colorIndex"})
+            if (pugi::xml_attribute indices = set.node().attribute(name))
+                indices = SplitLines(indices.value()).c_str();
+    for (const pugi::xpath_node& place : x3d.select_nodes("//Shape[Cone]")) {
+        pugi::xml_node shape = place.node();
+        pugi::xml_node turned = shape.parent().insert_child_before("Transform", shape);
+        turned.append_attribute("rotation") = "1 0 0 3.14159265";
+        if (const pugi::xml_attribute name = shape.attribute("DEF")) {
+            turned.append_copy(name);
+            shape.remove_attribute(name);
+        }
+        turned.append_move(shape);
+    }
+}
+
+// Assimp leaves out what stands in some groups, and fails at metadata and at empty ones.
+void MendGroups(const pugi::xml_node& x3d)
+{
+    for (const pugi::xpath_node& group :
+         x3d.select_nodes("//Anchor|//Billboard|//CADAssembly|//CADFace|//CADLayer|//CADPart|"
+                          "//Collision|//LOD")) {
+        pugi::xml_node node = group.node();
+        const bool isChoice = std::string_view(node.name()) == "LOD";
+        if (isChoice)
+            node.append_attribute("whichChoice") = 0; // the finest one
+        node.set_name(isChoice ? "Switch" : "Transform");
+    }
+    for (const pugi::xpath_node& note : x3d.select_nodes(
+             "//*[starts-with(name(), 'Metadata')][not(starts-with(name(..), 'Metadata'))]"))
+        note.parent().remove_child(note.node());
+    for (const pugi::xpath_node& group :
+         x3d.select_nodes("//*[not(*)][not(@USE)][self::Group or self::Transform or "
+                          "self::StaticGroup or self::Switch]"))
+        group.node().append_child("WorldInfo"); // which nobody sees
+}
+
+// Assimp loses what follows a group that stands in a second place, so there it gets a copy.
+void CopyGroups(const pugi::xml_node& x3d)
+{
+    constexpr size_t MOST = 1 << 20; // parts of copies, which may hold copies themselves
+    std::unordered_map<std::string_view, pugi::xml_node> groups;
+    for (const pugi::xpath_node& group : x3d.select_nodes("//*[@DEF]"))
+        groups.emplace(group.node().attribute("DEF").value(), group.node());
+    pugi::xpath_node_set places =
+        x3d.select_nodes("//*[@USE][not(*)][self::Group or self::Transform or self::StaticGroup or "
+                         "self::Switch or self::Shape]");
+    places.sort();
+    size_t count = 0;
+    for (const pugi::xpath_node& place : places) {
+        const pugi::xml_node group = groups[place.node().attribute("USE").value()];
+        if (std::string_view(group.name()) == "Shape") // Assimp finds it, but not a turned cone
+            continue;
+        count += group.select_nodes(".//*").size();
+        if (count > MOST)
+            throw std::runtime_error("it has too many copies of its parts");
+        if (group && place.parent().insert_copy_before(group, place.node()))
+            place.parent().remove_child(place.node());
+    }
 }
 
 std::span<const char> Print(const pugi::xml_document& document)
@@ -118,8 +191,11 @@ XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFi
         result.unit = document.select_node("/X3D/head/unit[@category='length']/@conversionFactor")
                           .attribute()
                           .as_float(1); // metres
-        if (ChooseAddresses(document, files))
-            result.text = Print(document);
+        MendShapes(document);
+        MendGroups(document);
+        CopyGroups(document);
+        ChooseAddresses(document, files);
+        result.text = Print(document);
     } else if (type == "dae" && load(file)) {
         for (const pugi::xpath_node& node : document.select_nodes("//node[@id and @name]"))
             result.names.emplace(node.node().attribute("id").value(),
