@@ -684,6 +684,23 @@ TEST_P(WrittenModel, LeavesOlderFilesWhenTheConversionFailsOrIsStopped)
     EXPECT_EQ(size_t(std::distance(begin(now), end(now))), files.size());
 }
 
+TEST_F(ModelTest, PlyHasColorsForAllItsPartsWhenOneHasThem)
+{
+    const TempFolder folder;
+    for (const char* const file : {"cube_with_vertexcolors.obj", "box.obj"})
+        ASSERT_TRUE(Load("/usr/share/assimp/models/OBJ/" + std::string(file)));
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.ply", nullptr);
+    ASSERT_TRUE(scene->SaveA(folder.File("a.ply").c_str(), &type->e3_type, &context, SAVE_ALL));
+    std::istringstream text(folder.Read("a.ply"));
+    std::string line;
+    int numbers = -1; // of a vertex; the last property is that of the faces
+    while (std::getline(text, line) && line != "end_header")
+        numbers += line.starts_with("property");
+    EXPECT_GT(numbers, 6);
+    while (std::getline(text, line) && !line.starts_with("3 ")) // until the first triangle
+        EXPECT_EQ(std::ranges::count(line, ' ') + 1, numbers) << line;
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.

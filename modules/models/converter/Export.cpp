@@ -417,13 +417,19 @@ void PlaceInWorld(MODEL& model)
                 ToRows(ToColumns(model.nodes[node.parent].matrix) * ToColumns(node.matrix));
 }
 
-// Assimp's name for the format. The header of its binary PLY files tells another size of colours
-// than they have.
-const char* GetWriter(const FORMAT& format, const MODEL& model)
+// In PLY files either all parts have colours or none. Says whether they do.
+bool ColorAllOrNone(const aiScene& scene)
 {
-    const bool hasColors = std::ranges::any_of(
-        model.meshes, [](const MODELMESH& mesh) { return !mesh.colors.elements.empty(); });
-    return hasColors && format.ending == "ply" ? "ply" : format.id;
+    const std::span meshes(scene.mMeshes, scene.mNumMeshes);
+    const auto hasColors = [](const aiMesh* mesh) { return mesh->HasVertexColors(0); };
+    if (std::ranges::none_of(meshes, hasColors))
+        return false;
+    for (aiMesh* const mesh : meshes)
+        if (!hasColors(mesh)) {
+            mesh->mColors[0] = new aiColor4D[mesh->mNumVertices];
+            std::fill_n(mesh->mColors[0], mesh->mNumVertices, aiColor4D(1, 1, 1, 1));
+        }
+    return true;
 }
 
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
@@ -435,8 +441,9 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
     auto& exporter = *new Assimp::Exporter; // has the files
     Assimp::ExportProperties properties;
     properties.SetPropertyString(AI_CONFIG_EXPORT_BLOB_NAME, name);
-    const aiExportDataBlob* file =
-        exporter.ExportToBlob(scene, GetWriter(format, model), 0, &properties);
+    // The header of Assimp's binary PLY files tells another size of colours than they have.
+    const char* const id = format.ending == "ply" && ColorAllOrNone(*scene) ? "ply" : format.id;
+    const aiExportDataBlob* file = exporter.ExportToBlob(scene, id, 0, &properties);
     if (!file)
         result.error = exporter.GetErrorString();
     for (; file; file = file->next)
