@@ -330,15 +330,16 @@ struct V4CPlayState {
     int loopCount = -1; // still to play; -1: endless
 };
 
-// The render mode of the whole model, with the settings that belong to the mode: others are neither
-// read nor written.
+// The render mode of all parts, with the settings that belong to the mode: others are neither read
+// nor written. It goes before that of the scene. To change only that, and keep the colours, run
+// the script "scene.renderMode = 'wireframe'".
 struct V4CRenderModeInfo {
-    int mode = V4E_RENDER_DEFAULT;
-    double firstColor[3] = {};
-    double secondColor[3] = {};
-    double transparency = 0;
+    int mode = V4E_RENDER_DEFAULT; // that of the scene
+    double firstColor[3] = {};     // of lines and points
+    double secondColor[3] = {};    // of the faces of boxes
+    double transparency = 0;       // how much of the faces shows: 0 nothing, 1 all
     double spare = -1;
-    double lineAngle = 0;
+    double lineAngle = 0; // degrees: edges that bend more are drawn
 };
 
 // A plane that cuts the model open.
