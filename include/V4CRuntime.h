@@ -281,8 +281,8 @@ struct V4CCameraInfo {
     double bindingReference = 1; // the scale at which an absolute binding was made
     double nearClip = -1;
     double farClip = -1;
-    // Without it the clip distances follow the model. Reading a camera whose distances do clears
-    // it, but none sets it.
+    // Without it the clip distances follow the model. Set it before you read a camera that shall be
+    // put back later: reading clears it if they did.
     bool clipValid = false;
     double targetDistance = 1; // from the eye; what the rotate tool turns around
     double widthInPoints = 1;  // of the view; used when positive
@@ -331,8 +331,8 @@ struct V4CPlayState {
 };
 
 // The render mode of all parts, with the settings that belong to the mode: others are neither read
-// nor written. It goes before that of the scene. To change only that, and keep the colours, run
-// the script "scene.renderMode = 'wireframe'".
+// nor written. It hides the scene's own mode, which the script "scene.renderMode = 'wireframe'"
+// sets without the colours.
 struct V4CRenderModeInfo {
     int mode = V4E_RENDER_DEFAULT; // that of the scene
     double firstColor[3] = {};     // of lines and points
@@ -470,9 +470,9 @@ public:
     // The length without the 0 at the end. The buffer must have room for both; null only asks.
     virtual int GetString(char* buffer) = 0;
     // These answer 0 when they have succeeded; the caller then has a reference on the result.
-    // Another answer of a host's object ends the script, which can't catch that: for a name that it
-    // doesn't have, Get better gives an undefined value. Scripts can call a function of the host
-    // that they got from another object of the host, as in `host.save()`, but no global `save()`.
+    // Any other answer of a host's object ends the script, which can't catch that. So for a name
+    // that the object doesn't have, Get should succeed with an undefined value. Scripts can call a
+    // host's function as `host.save()`, but not as a global `save()`.
     virtual int Get(const char* name, V4CRuntimeScriptVariant** result) = 0;
     virtual int Put(const char* name, V4CRuntimeScriptVariant* value) = 0;
     virtual int Invoke(V4CRuntimeScriptVariant* thisObject, unsigned long argc,
