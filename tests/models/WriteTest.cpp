@@ -381,6 +381,21 @@ TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
     EXPECT_EQ(kept->GetTexel(3, 3), 0x204060u);
 }
 
+TEST_P(WrittenModel, LeavesTheOlderFileWhenAPictureCantBeWritten)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    ASSERT_EQ(GetContent().pictures, 1);
+    auto* const picture = static_cast<TPicture*>(scene->pictures->At(0));
+    picture->width = 0; // which nobody can encode
+    const std::string name = std::string("model.") + GetParam().ending;
+    const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
+    folder.Write(name, "old");
+    const bool isSaved =
+        scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL);
+    EXPECT_EQ(isSaved, !GetParam().mostPictures);
+    EXPECT_EQ(folder.Read(name) == "old", !isSaved);
+}
+
 TEST_P(WrittenModel, MovesAsBeforeWhenItComesBack)
 {
     struct CASE {
