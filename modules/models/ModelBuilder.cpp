@@ -162,8 +162,9 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
         (isAtRest ? skin->GetSource(0) : object)->EvaluateMesh(e3_CLONE_SELF, context)));
     if (!mesh)
         return MODEL_NONE;
-    mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES | e3_CACHE_VERTEXNORMALS,
-                              nullptr, nullptr, context);
+    e3Need(mesh->UpdateGeometryCache(e3_CACHE_TRIANGLES | e3_CACHE_RENDERVERTICES |
+                                         e3_CACHE_VERTEXNORMALS,
+                                     nullptr, nullptr, context) != E3_OUTOFMEMORY);
     result.points.elements = {mesh->points, mesh->pointcount};
     if (isAtRest && skin->GetRestPoints().size() == mesh->pointcount)
         result.points.elements = skin->GetRestPoints();

@@ -34,18 +34,17 @@ std::vector<uint32_t> GetStarts(const MODELMESH& mesh)
 }
 
 // Faces with their points; the sizes come first, because every list needs them.
-bool MakeFaces(TOBJ3D* mesh, const MODELMESH& from)
+void MakeFaces(TOBJ3D* mesh, const MODELMESH& from)
 {
-    if (from.sizes.size() == 1)
-        return mesh->CreateFaces(uint32_t(from.points.corners.size() / from.sizes[0]),
-                                 int(from.sizes[0]), false);
-    if (!mesh->CreateFaces(uint32_t(from.sizes.size()), -1, false))
-        return false;
+    if (from.sizes.size() == 1) {
+        e3Need(mesh->CreateFaces(uint32_t(from.points.corners.size() / from.sizes[0]),
+                                 int(from.sizes[0]), false));
+        return;
+    }
+    e3Need(mesh->CreateFaces(uint32_t(from.sizes.size()), -1, false));
     std::ranges::copy(from.sizes, mesh->facesizes);
     for (uint32_t face = 0; face < mesh->facecount; ++face)
-        if (!mesh->CreateFace(face, e3_ITEM_FACES))
-            return false;
-    return true;
+        e3Need(mesh->CreateFace(face, e3_ITEM_FACES));
 }
 
 void CopyCorners(const TOBJ3D* mesh, e3_FACE* lists, std::span<const uint32_t> corners,
@@ -68,25 +67,25 @@ void AddCorners(TOBJ3D* mesh, const MODELMESH& from)
         CopyCorners(mesh, mesh->GetItem(item)->Elements<e3_FACE>().data(), corners, starts);
     };
     copyCorners(e3_ITEM_FACES, from.points.corners);
-    if (!from.normals.elements.empty() &&
-        mesh->CreateNPoints(uint32_t(from.normals.elements.size()), false) &&
-        mesh->CreateNFaces(true, false)) {
+    if (!from.normals.elements.empty()) {
+        e3Need(mesh->CreateNPoints(uint32_t(from.normals.elements.size()), false) &&
+               mesh->CreateNFaces(true, false));
         std::ranges::copy(from.normals.elements, mesh->normalpoints);
         copyCorners(e3_ITEM_NORMALFACES, from.normals.corners);
     }
     for (int channel = 0; channel < int(from.textures.size()); ++channel) {
         const MODELCHANNEL<POINT2D>& texture = from.textures[channel];
-        if (texture.elements.empty() ||
-            !mesh->CreateTPointsEx(channel, uint32_t(texture.elements.size()), false) ||
-            !mesh->CreateTFacesEx(channel, true, false))
+        if (texture.elements.empty())
             continue;
+        e3Need(mesh->CreateTPointsEx(channel, uint32_t(texture.elements.size()), false) &&
+               mesh->CreateTFacesEx(channel, true, false));
         MESHITEM* const points = mesh->GetItem(uint16_t(e3_ITEM_TEXPOINTS + channel));
         std::ranges::copy(texture.elements, points->Elements<POINT2D>().data());
         copyCorners(uint16_t(e3_ITEM_TEXFACES + channel), texture.corners);
     }
-    if (!from.colors.elements.empty() &&
-        mesh->CreateCPoints(uint32_t(from.colors.elements.size()), false) &&
-        mesh->CreateCFaces(true, false) && mesh->CreatePerVertexAlpha()) {
+    if (!from.colors.elements.empty()) {
+        e3Need(mesh->CreateCPoints(uint32_t(from.colors.elements.size()), false) &&
+               mesh->CreateCFaces(true, false) && mesh->CreatePerVertexAlpha());
         std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
         std::ranges::transform(from.colors.elements, mesh->alpha, &MODELCOLOR::alpha);
         copyCorners(e3_ITEM_COLORFACES, from.colors.corners);
@@ -387,8 +386,7 @@ e3_PTR<TOBJ3D> SceneBuilder::MakeMesh(const MODELMESH& from)
 {
     e3_PTR<TOBJ3D> mesh(new TOBJ3D(&scene));
     mesh->SetNameW(Wide(from.name).c_str());
-    if (!mesh->CreatePoints(uint32_t(from.points.elements.size()), false))
-        return mesh;
+    e3Need(mesh->CreatePoints(uint32_t(from.points.elements.size()), false));
     std::ranges::copy(from.points.elements, mesh->points);
     if (!from.sizes.empty())
         AddFaces(mesh, from);
@@ -406,41 +404,43 @@ void SceneBuilder::AddPointLooks(TOBJ3D* mesh, const MODELMESH& from)
 {
     const uint32_t count = mesh->pointcount;
     const auto isKnown = [](const POINT3D& normal) { return normal != POINT3D(); };
-    if (from.colors.elements.size() == count && mesh->CreateCPoints(count, false))
+    if (from.colors.elements.size() == count) {
+        e3Need(mesh->CreateCPoints(count, false));
         std::ranges::transform(from.colors.elements, mesh->colorpoints, &MODELCOLOR::color);
-    else if (from.normals.elements.size() == count &&
-             std::ranges::any_of(from.normals.elements, isKnown) &&
-             mesh->CreateNPoints(count, false))
+    } else if (from.normals.elements.size() == count &&
+               std::ranges::any_of(from.normals.elements, isKnown)) {
+        e3Need(mesh->CreateNPoints(count, false));
         std::ranges::copy(from.normals.elements, mesh->normalpoints);
+    }
 }
 
 void SceneBuilder::AddFaces(TOBJ3D* mesh, const MODELMESH& from)
 {
-    if (!MakeFaces(mesh, from))
-        return;
+    MakeFaces(mesh, from);
     AddCorners(mesh, from);
-    if (!from.smoothings.empty() && mesh->CreateSmGroup()) {
+    if (!from.smoothings.empty()) {
+        e3Need(mesh->CreateSmGroup());
         if (from.smoothings.size() == 1)
             std::fill_n(mesh->smoothgroups, mesh->facecount, from.smoothings[0]);
         else
             std::ranges::copy(from.smoothings, mesh->smoothgroups);
     }
-    if (from.materials.size() == 1)
+    if (from.materials.size() == 1) {
         mesh->SetMaterial(GetMaterial(from.materials[0]));
-    else if (mesh->CreateFaceMaterials())
+    } else if (mesh->facecount) {
+        e3Need(mesh->CreateFaceMaterials());
         std::ranges::transform(from.materials, mesh->facematerials,
                                [&](uint32_t number) { return GetMaterial(number); });
+    }
 }
 
 void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
 {
-    if (!mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false))
-        return;
+    e3Need(mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false));
     for (uint32_t line = 0; line < mesh->linecount; ++line)
         std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
-    if (!mesh->CreateLineMaterials())
-        return;
-    const bool hasColors = !from.lineColors.empty() && mesh->CreateLineColors();
+    const bool hasColors = !from.lineColors.empty();
+    e3Need(mesh->CreateLineMaterials() && (!hasColors || mesh->CreateLineColors()));
     for (uint32_t line = 0; line < mesh->linecount; ++line) {
         const uint32_t number = from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
         // Without a colour of their own, lines get one that stands out from the background.
