@@ -30,7 +30,7 @@ constexpr const char* ZIP = "#signature { \"PK\" }";
 
 // The first extension tells Assimp the format. What a signature doesn't tell, the file's name does.
 // Of several formats with one signature the last in the registry's order takes files without a
-// name: of XML that is Collada.
+// name: of XML that is Collada, of archives 3MF.
 constexpr E3FORMATROW FORMATS[] = {
     {Id(1), L"glTF binary", L"glb", "#signature { \"glTF\" }", E3_FORMAT_WRITE},
     {Id(2), L"glTF", L"gltf", "#signature { 0x7B }"},
@@ -41,8 +41,9 @@ constexpr E3FORMATROW FORMATS[] = {
     {Id(7), L"STL", L"stl", "#signature { \"solid\" }", E3_FORMAT_WRITE},
     {Id(8), L"Stanford PLY", L"ply", "#signature { \"ply\" }", E3_FORMAT_WRITE},
     {Id(9), L"3D Studio", L"3ds,prj", "#signature { 0x4D, 0x4D, $filesize }"},
-    {Id(10), L"3D Manufacturing Format", L"3mf", ZIP},
-    {Id(11), L"Additive Manufacturing File", L"amf", XML},
+    {Id(10), L"3D Manufacturing Format", L"3mf", ZIP, 0, -1},
+    {Id(11), L"Additive Manufacturing File", L"amf",
+     "#signature { \"<?xml\" } #signature { \"PK\" }"},
     {Id(12), L"X3D", L"x3d", XML},
     {Id(13), L"DirectX", L"x", "#signature { \"xof \" }"},
     {Id(14), L"Object File Format", L"off", "#signature { \"OFF\" }"},

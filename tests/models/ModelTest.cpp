@@ -9,9 +9,9 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
-#include <minizip/zip.h>
 #include <sys/wait.h>
 #include <tuple>
+#include <zip.h>
 
 namespace
 {
@@ -523,27 +523,66 @@ TEST_F(ModelTest, X3dHasConesThatStandAndOutlinesThatAreLines)
     EXPECT_EQ(lines, 3u);
 }
 
+const std::string TRIANGLE3MF =
+    "<object id='1' name='Sail' pid='2' pindex='0'><mesh><vertices><vertex x='0' y='0' z='0'/>"
+    "<vertex x='1' y='0' z='0'/><vertex x='0' y='1' z='0'/></vertices><triangles>"
+    "<triangle v1='0' v2='1' v3='2'/></triangles></mesh></object>";
+
+using PARTS = std::vector<std::pair<const char*, std::string>>;
+
+void WriteArchive(const std::string& file, const PARTS& parts)
+{
+    zip_t* const zip = zip_open(file.c_str(), ZIP_CREATE, nullptr);
+    for (const auto& [name, text] : parts)
+        zip_file_add(zip, name, zip_source_buffer(zip, text.data(), text.size(), 0), 0);
+    zip_close(zip);
+}
+
+// As programs for printing write them: the second triangle lies in a file of its own.
+TEST_F(ModelTest, HasThePartsColorsAndNamesOf3mf)
+{
+    const TempFolder folder;
+    const std::string colors = "<m:colorgroup id='2'><m:color color='#00FF00'/></m:colorgroup>"
+                               "<m:texture2d id='4' path='/3D/wood.png'/>";
+    WriteArchive(
+        folder.File("a.3mf"),
+        {{"_rels/.rels", "<Relationships><Relationship Target='/3D/main.model' Id='a' Type="
+                         "'http://schemas.microsoft.com/3dmanufacturing/2013/01/3dmodel'/>"
+                         "</Relationships>"},
+         {"3D/main.model",
+          "<model><resources>" + colors + TRIANGLE3MF +
+              "<object id='3'><components><component objectid='1'/><component objectid='1' "
+              "p:path='/3D/Objects/part.model' transform='1 0 0 0 1 0 0 0 1 0 0 5'/></components>"
+              "</object></resources><build><item objectid='3'/></build></model>"},
+         {"3D/Objects/part.model", "<model><resources>" + TRIANGLE3MF + "</resources></model>"}});
+    ASSERT_TRUE(Load(folder.File("a.3mf")));
+    ASSERT_EQ(GetMeshes().size(), 2u);
+    EXPECT_STREQ(GetMeshes()[0]->name.GetBuffer(), L"Sail");
+    EXPECT_EQ(static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0))->diffuse,
+              POINT3D(0, 1, 0));
+    BOX3D box;
+    scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+    EXPECT_EQ(box.min, POINT3D());
+    EXPECT_EQ(box.max, POINT3D(1, 1, 5));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"read: /3D/wood.png")));
+
+    const ErrorLog errors;
+    std::string bytes = ReadAll(folder.File("a.3mf"));
+    bytes[bytes.find("PK\1\2") + 16] ^= 1; // the check sum of a part
+    folder.Write("changed.3mf", bytes);
+    EXPECT_FALSE(Load(folder.File("changed.3mf")));
+}
+
 TEST_F(ModelTest, HasTheUnitThatItsFileTells)
 {
     const TempFolder folder;
-    const zipFile zip = zipOpen64(folder.File("inches.3mf").c_str(), APPEND_STATUS_CREATE);
-    const auto add = [&](const char* name, const std::string& text) {
-        zipOpenNewFileInZip64(zip, name, nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 1,
-                              false);
-        zipWriteInFileInZip(zip, text.data(), unsigned(text.size()));
-        zipCloseFileInZip(zip);
-    };
-    add("_rels/.rels", "<Relationships><Relationship Target=\"/3D/3dmodel.model\" Id=\"a\" Type="
-                       "\"http://schemas.microsoft.com/3dmanufacturing/2013/01/3dmodel\"/>"
-                       "</Relationships>");
-    add("3D/3dmodel.model",
-        "<model unit=\"inch\"><resources><object id=\"1\" type=\"model\"><mesh><vertices>"
-        "<vertex x=\"0\" y=\"0\" z=\"0\"/><vertex x=\"1\" y=\"0\" z=\"0\"/>"
-        "<vertex x=\"0\" y=\"1\" z=\"0\"/></vertices><triangles>"
-        "<triangle v1=\"0\" v2=\"1\" v3=\"2\"/></triangles></mesh></object></resources>"
-        "<build><item objectid=\"1\"/></build></model>");
-    zipClose(zip, nullptr);
+    WriteArchive(folder.File("inches.3mf"),
+                 {{"3D/3dmodel.model", "<model unit='inch'><resources>" + TRIANGLE3MF +
+                                           "</resources><build><item objectid='1'/></build>"
+                                           "</model>"}});
+    WriteArchive(folder.File("inches.amf"), {{"a.amf", ReadAll(MODELS + "AMF/test_with_mat.amf")}});
     const std::pair<std::string, float> files[] = {{folder.File("inches.3mf"), 0.0254f},
+                                                   {folder.File("inches.amf"), 0.0254f},
                                                    {MODELS + "AMF/test_with_mat.amf", 0.0254f},
                                                    {MODELS + "AMF/test1.amf", 0.001f},
                                                    {MODELS + "X3D/ComputerKeyboard.x3d", 1}};

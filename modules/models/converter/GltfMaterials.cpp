@@ -3,6 +3,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Keep.h"
 #include "LinearColor.h"
+#include "MaterialKeys.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +12,6 @@
 namespace
 {
 
-constexpr float WEAK = 0.25f;       // highlights, as the scene's own material has them
 constexpr float SMOOTHEST = 1000;   // exponent of a highlight
 constexpr uint64_t CLAMPED = 33071; // a picture that isn't repeated
 

@@ -73,8 +73,6 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     return map;
 }
 
-constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
-
 // Whether Assimp made it for faces that have none. The file knows nothing of its name then.
 bool IsMadeUp(const aiMaterial& material, const ModelFiles& files, std::string_view type)
 {

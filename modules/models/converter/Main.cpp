@@ -15,6 +15,7 @@
 #include "ModelFile.h"
 #include "Obj.h"
 #include "Stl.h"
+#include "ThreeMf.h"
 #include "XmlFile.h"
 
 #include <algorithm>
@@ -220,6 +221,11 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
+    if (type == "3mf") {
+        MODEL model = ReadThreeMf();
+        model.nodes[0].name = Keep(std::string(name));
+        return model;
+    }
     if (type == "obj")
         if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
             return std::move(*model);
@@ -274,7 +280,8 @@ int main(int count, char** arguments)
     if (work == "read")
         Run<MODEL>([&] {
             MODEL model = Read(name, folder);
-            model.missing = ModelFiles::GetMissing();
+            for (const std::string_view name : ModelFiles::GetMissing())
+                model.missing.push_back(name);
             return model;
         });
     if (work == "write")

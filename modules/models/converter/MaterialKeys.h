@@ -5,6 +5,8 @@
 
 #include <assimp/material.h>
 
+constexpr float WEAK = 0.25f; // highlights, as the scene's own material has them
+
 struct MATERIALKEY {
     const char* name;
     unsigned type, index;

@@ -4,11 +4,11 @@
 #include "Keep.h"
 
 #include <algorithm>
-#include <minizip/unzip.h>
 #include <pugixml.hpp>
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <zip.h>
 
 namespace
 {
@@ -18,29 +18,6 @@ constexpr struct {
     float metres;
 } UNITS[] = {{"micron", 1e-6f}, {"millimeter", 1e-3f}, {"centimeter", 1e-2f}, {"inch", 0.0254f},
              {"foot", 0.3048f}, {"feet", 0.3048f},     {"meter", 1}};
-
-float GetUnit(const pugi::xml_document& document)
-{
-    const std::string_view unit = document.document_element().attribute("unit").value();
-    for (const auto& [name, metres] : UNITS)
-        if (name == unit)
-            return metres;
-    return 1e-3f; // as both formats want it
-}
-
-// The beginning of the model in a 3MF file, which has its unit.
-std::string GetZippedStart()
-{
-    const std::string file = "/proc/self/fd/" + std::to_string(CONVERTER_INPUT);
-    std::string text(1 << 16, 0);
-    const unzFile zip = unzOpen64(file.c_str());
-    const bool isOpen = zip && unzLocateFile(zip, "3D/3dmodel.model", 2) == UNZ_OK &&
-                        unzOpenCurrentFile(zip) == UNZ_OK;
-    text.resize(isOpen ? std::max(unzReadCurrentFile(zip, text.data(), unsigned(text.size())), 0)
-                       : 0);
-    unzClose(zip);
-    return text;
-}
 
 // Of an AMF mesh Assimp reads only the first volume, so this gets the triangles of all, in their
 // colours. False: there is nothing to do.
@@ -173,18 +150,47 @@ std::span<const char> Print(const pugi::xml_document& document)
 
 } // namespace
 
+std::string Unzip(const std::string& name)
+{
+    constexpr size_t PIECE = 1 << 20;
+    const std::string file = "/proc/self/fd/" + std::to_string(CONVERTER_INPUT);
+    const char* const wanted = name.c_str() + name.starts_with('/');
+    zip_t* const zip = zip_open(file.c_str(), ZIP_RDONLY, nullptr);
+    zip_file_t* const part = !zip      ? nullptr
+                             : *wanted ? zip_fopen(zip, wanted, ZIP_FL_NOCASE)
+                                       : zip_fopen_index(zip, 0, 0);
+    std::string text;
+    for (zip_int64_t count = part ? 1 : 0; count > 0;) {
+        const size_t size = text.size();
+        text.resize(size + PIECE);
+        count = zip_fread(part, &text[size], PIECE);
+        if (count < 0)
+            throw std::runtime_error("it is damaged");
+        text.resize(size + count);
+    }
+    zip_discard(zip);
+    return text;
+}
+
+float GetUnit(std::string_view unit)
+{
+    for (const auto& [name, metres] : UNITS)
+        if (name == unit)
+            return metres;
+    return 1e-3f; // as AMF and 3MF want it
+}
+
 XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFiles& files)
 {
+    if (type == "amf" && file.size() > 1 && file[0] == 'P' && file[1] == 'K')
+        file = Keep(Unzip(""));
     XMLFILE result{file, 0, {}};
     pugi::xml_document document;
     const auto load = [&](std::span<const char> text) {
         return bool(document.load_buffer(text.data(), text.size()));
     };
-    if (type == "3mf") {
-        load(GetZippedStart()); // it ends somewhere, which is an error
-        result.unit = GetUnit(document);
-    } else if (type == "amf" && load(file)) {
-        result.unit = GetUnit(document);
+    if (type == "amf" && load(file)) {
+        result.unit = GetUnit(document.document_element().attribute("unit").value());
         if (JoinVolumes(document.document_element()))
             result.text = Print(document);
     } else if (type == "x3d" && load(file)) {

@@ -14,5 +14,10 @@ struct XMLFILE {
     std::unordered_map<std::string, std::string> names; // of nodes, by their ids
 };
 
-// Also of what is zipped in a 3MF file. Files of other types are taken as they are.
+// Files of other types are taken as they are.
 XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFiles& files);
+
+float GetUnit(std::string_view unit); // in metres; millimetres when it isn't known
+
+// A file of the archive that the model is; without a name the first one. Empty: there is none.
+std::string Unzip(const std::string& name);
