@@ -541,6 +541,24 @@ TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
     EXPECT_NEAR((moved.max - before.max - POINT3D(3, 0, 0)).Length(), 0, 1e-3f);
 }
 
+// Many programs look for a figure where its points are, whatever its bones do with them.
+TEST_P(WrittenModel, PointsOfSkinsLieWhereTheyAreSeen)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    GetBounds(0);
+    PassThroughFile();
+    const BOX3D seen = GetBounds(0);
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (auto* const skin = dynamic_cast<e3_SKIN*>(node->object.get())) {
+            BOX3D points;
+            const e3_PTR<e3_MESH> mesh(skin->GetSource(0)->EvaluateMesh(e3_CLONE_SELF, nullptr));
+            for (uint32_t i = 0; i < mesh->pointcount; ++i)
+                points.Add(mesh->points[i]);
+            EXPECT_NEAR((points.min + points.max).Length(), (seen.min + seen.max).Length(),
+                        1e-3f); // y points up there
+        }
+}
+
 // In OBJ files only names tell them apart.
 TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
 {

@@ -13,6 +13,7 @@
 #include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
+#include <cmath>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -408,6 +409,50 @@ void NameForObj(MODEL& model)
     NameAll(model.nodes, "part");
 }
 
+std::span<const POINT3D> Move(std::span<const POINT3D> points, const auto& matrix, bool isUnit)
+{
+    std::vector<POINT3D> moved;
+    for (const POINT3D& point : points) {
+        aiVector3D at = matrix * Vector(point);
+        if (isUnit)
+            at.NormalizeSafe();
+        moved.emplace_back(at.x, at.y, at.z);
+    }
+    return Keep(std::move(moved));
+}
+
+// Many programs tell the size of a model by the points of its skins as they are, without the bones.
+// So they are written where their first bone holds them.
+void PlaceSkins(MODEL& model)
+{
+    std::vector<aiMatrix4x4> worlds;
+    std::vector<uint32_t> owners(model.meshes.size()); // nodes
+    for (uint32_t i = 0; i < model.nodes.size(); ++i) {
+        const MODELNODE& node = model.nodes[i];
+        worlds.push_back((i ? worlds[node.parent] : aiMatrix4x4()) * ToColumns(node.matrix));
+        if (node.mesh != MODEL_NONE)
+            owners[node.mesh] = i;
+    }
+    for (size_t i = 0; i < model.meshes.size(); ++i) {
+        MODELMESH& mesh = model.meshes[i];
+        if (mesh.bones.empty())
+            continue;
+        const MODELBONE& first = mesh.bones[0];
+        aiMatrix4x4 place = worlds[first.node] * ToColumns(first.toBone);
+        if (std::ranges::count(mesh.bones, owners[i], &MODELBONE::node)) // it stands there
+            place = aiMatrix4x4(worlds[owners[i]]).Inverse() * place;
+        const aiMatrix4x4 back = aiMatrix4x4(place).Inverse();
+        if (!std::isfinite(back.a1)) // the bone is flat
+            continue;
+        mesh.points.elements = Move(mesh.points.elements, place, false);
+        mesh.normals.elements = Move(mesh.normals.elements, aiMatrix3x3(back).Transpose(), true);
+        for (MODELSHAPE& shape : mesh.shapes)
+            shape.points = Move(shape.points, place, false);
+        for (MODELBONE& bone : mesh.bones)
+            bone.toBone = ToRows(ToColumns(bone.toBone) * back);
+    }
+}
+
 // Files without a tree have each part where it stands.
 void PlaceInWorld(MODEL& model)
 {
@@ -479,8 +524,7 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         NameAll(model.meshes, "mesh");
         NameAll(model.materials, "material");
     }
-    if (!format->hasTree)
-        PlaceInWorld(model);
+    format->hasTree ? PlaceSkins(model) : PlaceInWorld(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
