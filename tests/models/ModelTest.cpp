@@ -593,6 +593,11 @@ TEST_F(ModelTest, HasTheUnitThatItsFileTells)
     }
 }
 
+TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
+{
+    EXPECT_TRUE(Load(MODELS + "Collada/library_animation_clips.dae"));
+}
+
 TEST_F(ModelTest, AmfHasAllItsVolumesInTheirColors)
 {
     ASSERT_TRUE(Load(MODELS + "AMF/test_with_mat.amf"));

@@ -141,6 +141,19 @@ void CopyGroups(const pugi::xml_node& x3d)
     }
 }
 
+// Assimp fails where colours and the weights of bones begin with a space or on a line of their own.
+bool TrimNumbers(const pugi::xml_node& collada)
+{
+    bool isChanged = false;
+    for (const pugi::xpath_node& place : collada.select_nodes("//color|//vcount|//v")) {
+        const std::string text = place.node().child_value();
+        const size_t start = text.find_first_not_of(" \t\r\n");
+        if (start != text.npos && start > 0)
+            isChanged |= place.node().text().set(text.c_str() + start);
+    }
+    return isChanged;
+}
+
 std::span<const char> Print(const pugi::xml_document& document)
 {
     std::ostringstream text;
@@ -203,6 +216,8 @@ XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFi
         ChooseAddresses(document, files);
         result.text = Print(document);
     } else if (type == "dae" && load(file)) {
+        if (TrimNumbers(document))
+            result.text = Print(document);
         for (const pugi::xpath_node& node : document.select_nodes("//node[@id and @name]"))
             result.names.emplace(node.node().attribute("id").value(),
                                  node.node().attribute("name").value());
