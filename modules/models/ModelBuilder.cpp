@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <string>
 
 namespace
@@ -13,6 +14,8 @@ namespace
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_EMISSIVE};
 constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
+
+const e3_GUID PICTUREFORMATS[] = {IID_FT_JPG, IID_FT_PNG}; // that all programs know
 
 // Model files have cameras and lights that look along -z, with y upwards.
 MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
@@ -387,11 +390,12 @@ uint32_t ModelBuilder::GetPicture(TPicture* picture)
     return place->second;
 }
 
-// As it came, if models can hold that, else as PNG.
+// As it came, if models can hold that and its file is still the same, else as PNG.
 std::vector<char> ModelBuilder::Encode(TPicture* picture)
 {
-    e3_PTR<e3_STREAM> stream = e3Share(picture->format == IID_FT_JPG ? picture->source : nullptr);
-    if (!stream) {
+    const bool isKnown = std::ranges::count(PICTUREFORMATS, picture->format);
+    e3_PTR<e3_STREAM> stream = isKnown ? e3OpenSource(*picture) : nullptr;
+    if (!stream || stream->GetSize() != picture->sourceSize) {
         stream.reset(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
         if (!stream || !picture->SaveEx(stream, &IID_FT_PNG, context, -1))
             return {};
@@ -410,7 +414,9 @@ void ModelBuilder::SavePictures(const std::wstring& file, std::list<FileReplacem
     request.pictures = list;
     request.arena = arena;
     request.format = IID_FT_PNG; // keeps the alpha channel
-    request.flags = SPF_WIDE | SPF_OUTPUTISFILE;
+    request.linkFormats = PICTUREFORMATS;
+    request.linkCount = std::size(PICTUREFORMATS);
+    request.flags = SPF_WIDE | SPF_OUTPUTISFILE | SPF_CONVERTALL;
     request.output = file.c_str();
     request.waiting = files;
     if (list)

@@ -633,6 +633,34 @@ TEST_P(WrittenModel, ShapesComeBack)
     ExpectSameMoves(true, {0, 1, 1.5f, 2}, 1e-3f);
 }
 
+// Another encoding would take long and much room, and a JPEG picture would lose with each.
+TEST_P(WrittenModel, HasTheVeryPicturesThatItCameWith)
+{
+    if (!GetParam().mostPictures)
+        return;
+    std::filesystem::create_directory(folder.File("from"));
+    folder.Write("from/a.mtl", "newmtl a\nmap_Kd wood.jpg\n");
+    folder.Write("from/a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
+                               "usemtl a\nf 1/1 2/1 3/1\n");
+    const std::string file = folder.File("from/wood.jpg");
+    e3_PTR<TPicture>(new TPicture(16, 8, false))->SaveA(file.c_str(), &IID_FT_JPG, nullptr, -1);
+    ASSERT_TRUE(Load(folder.File("from/a.obj")));
+    PassThroughFile();
+    ASSERT_EQ(GetContent().pictures, 1);
+    const auto& picture = *static_cast<TPicture*>(scene->pictures->At(0));
+    EXPECT_TRUE(picture.format == IID_FT_JPG);
+    EXPECT_EQ(size_t(picture.sourceSize), std::filesystem::file_size(file));
+    EXPECT_STRNE(picture.sourceName.GetBuffer(), e3Wide(file.c_str()).c_str());
+
+    if (GetParam().ending != std::string("glb"))
+        return;
+    scene.reset(new TSCENE3D(nullptr));
+    ASSERT_TRUE(Load(folder.File("from/a.obj")));
+    folder.Write("from/wood.jpg", "damaged since then");
+    PassThroughFile();
+    EXPECT_EQ(GetContent().pictures, 1);
+}
+
 // Both have a picture of one name.
 TEST_P(WrittenModel, KeepsToItsOwnPicturesBesideOtherModels)
 {
