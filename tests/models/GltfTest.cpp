@@ -147,6 +147,16 @@ TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
     }
 }
 
+TEST_F(GltfTest, FacesStayRoundBesideLines)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string normals = Add<float>("VEC3", {0, 0, 1, 1, 0, 0, 0, 1, 0});
+    const std::string part = "{\"attributes\":{\"POSITION\":" + points;
+    ASSERT_TRUE(LoadText(ONENODE + ("[{\"primitives\":[" + part + ",\"NORMAL\":" + normals) +
+                         "}}," + part + "},\"mode\":1}]}]"));
+    EXPECT_TRUE(GetMeshes().at(0)->normalpoints);
+}
+
 // Some programs list all nodes as those at the top. What has no name is found by its place.
 TEST_F(GltfTest, ANodeCanStandInSeveralPlaces)
 {

@@ -64,6 +64,8 @@ struct PART {
     uint32_t coordinates = 0; // that its pictures lie by
 
     uint32_t Find(const std::string& name) const { return from["attributes"][name].GetIndex(); }
+    uint64_t GetMode() const { return from["mode"].GetSize(TRIANGLES); }
+    bool IsFlat() const { return GetMode() >= TRIANGLES && Find("NORMAL") == MODEL_NONE; }
 
     // Pictures lie by the first ones of our meshes, so these change places with the used ones.
     uint32_t FindCoordinates(uint32_t channel) const
@@ -270,7 +272,7 @@ private:
         const e3_LARGEARRAY<uint32_t> corners = std::move(part.corners);
         bool isDamaged = false, isSound = false;
         welder.Reserve(corners.size() / 3);
-        ForEachFace(part.from["mode"].GetSize(TRIANGLES), corners.size(), [&](auto... places) {
+        ForEachFace(part.GetMode(), corners.size(), [&](auto... places) {
             const uint32_t face[] = {corners[places]...};
             const bool fits =
                 std::ranges::all_of(face, [&](uint32_t corner) { return corner < part.count; });
@@ -287,8 +289,8 @@ private:
         const auto countMissing = [&](const auto& find) {
             return size_t(std::ranges::count(parts, MODEL_NONE, find));
         };
-        if (countMissing(By("NORMAL")))
-            mesh.smoothings = Keep(std::vector<uint32_t>{0}); // its faces are flat
+        if (std::ranges::any_of(parts, &PART::IsFlat))
+            mesh.smoothings = Keep(std::vector<uint32_t>{0});
         else if (mesh.shapes.empty()) // normals would stay while the shape changes
             welder.AddChannel(mesh.normals, Gather(By("NORMAL"), POINT3D()));
         if (countMissing(By("COLOR_0")) < parts.size()) {
