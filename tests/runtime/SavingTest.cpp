@@ -192,8 +192,11 @@ TEST_F(Saving, LeavesTheUnitUnlessAnotherOneIsAskedFor)
         EXPECT_EQ(scene->unitScale, 0.001f) << unit;
     }
     settings.unitScale = 1;
-    EXPECT_TRUE(Save(L"a.glb", &settings));
-    EXPECT_EQ(scene->unitScale, 1);
+    for (const float unit : {0.001f, 0.0f}) { // 0: the model has none
+        scene->unitScale = unit;
+        EXPECT_TRUE(Save(L"a.glb", &settings));
+        EXPECT_EQ(scene->unitScale, 1) << unit;
+    }
 }
 
 TEST_F(Saving, RefusesToMoveTheModelNowhere)
