@@ -811,11 +811,13 @@ TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
     const std::string building = ReadAll(MODELS + "IFC/AC14-FZK-Haus.ifc").substr(0, 100'000);
     folder.Write("cut.ifc", building);
     folder.Write("whole.ifc", building + "\nENDSEC;\nEND-ISO-10303-21;\n");
-    for (const char* const name : {"cut.ifc", "whole.ifc"})
+    folder.Write("cut.stl", ReadAll(MODELS + "STL/Spider_binary.stl").substr(0, 50'000));
+    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
-                    L"warning:cut.ifc ends too early: parts of the model may be missing"));
+                    L"warning:cut.ifc ends too early: parts of the model may be missing",
+                    L"warning:cut.stl ends too early: parts of the model may be missing"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

@@ -235,6 +235,7 @@ MODEL Read(const std::string& name, const std::string& folder)
             if (model.meshes.size() == 1) {
                 // The one size and the one material stand for all triangles.
                 model.meshes[0].points = stl->points;
+                model.isCut = stl->isCut;
                 return model;
             }
         }

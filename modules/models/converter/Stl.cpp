@@ -56,13 +56,16 @@ std::string WriteStl(const MODEL& model)
 std::optional<STLFILE> ReadStl(std::span<const char> bytes)
 {
     constexpr size_t START = TITLE + sizeof(uint32_t);
-    constexpr uint32_t MOST = 1 << 30; // so that corners can be counted
+    constexpr uint32_t MOST = 1 << 26; // that a stream holds
     uint32_t count = 0;
     if (bytes.size() > START)
         memcpy(&count, bytes.data() + TITLE, sizeof count);
-    // Some programs fill the file up. In text, the count would be larger than any file.
-    if (!count || count > MOST || bytes.size() < START + count * sizeof(TRIANGLE))
+    if (!count || count > MOST) // text
         return {};
+    // Some programs fill the file up. Others leave triangles out, as broken transfers do.
+    const size_t whole = (bytes.size() - START) / sizeof(TRIANGLE);
+    const bool isCut = whole < count;
+    count = std::min(count, uint32_t(whole));
 
     e3_LARGEARRAY<POINT3D> all(3 * size_t(count));
     std::atomic<bool> hasColors = false;
@@ -99,6 +102,7 @@ std::optional<STLFILE> ReadStl(std::span<const char> bytes)
     const TRIANGLE triangle = {{0, 0, 1}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, 0};
     const uint32_t one = 1;
     STLFILE file;
+    file.isCut = isCut;
     file.sample.assign(bytes.data(), TITLE);
     file.sample.append(reinterpret_cast<const char*>(&one), sizeof one);
     file.sample.append(reinterpret_cast<const char*>(&triangle), sizeof triangle);

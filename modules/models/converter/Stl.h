@@ -12,6 +12,7 @@
 struct STLFILE {
     std::string sample; // the same file with one triangle
     MODELCHANNEL<POINT3D> points;
+    bool isCut = false;
 };
 
 std::optional<STLFILE> ReadStl(std::span<const char> bytes);
