@@ -544,18 +544,20 @@ TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
 // Many programs look for a figure where its points are, whatever its bones do with them.
 TEST_P(WrittenModel, PointsOfSkinsLieWhereTheyAreSeen)
 {
-    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    ASSERT_TRUE(Load("/usr/share/assimp/models/Collada/box_nested_animation.dae"));
     GetBounds(0);
     PassThroughFile();
     const BOX3D seen = GetBounds(0);
+    POINT3D middle = seen.min + seen.max;
+    if (GetParam().ending == std::string("glb")) // y points up there
+        middle = {middle.x, middle.z, -middle.y};
     for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
         if (auto* const skin = dynamic_cast<e3_SKIN*>(node->object.get())) {
             BOX3D points;
             const e3_PTR<e3_MESH> mesh(skin->GetSource(0)->EvaluateMesh(e3_CLONE_SELF, nullptr));
             for (uint32_t i = 0; i < mesh->pointcount; ++i)
                 points.Add(mesh->points[i]);
-            EXPECT_NEAR((points.min + points.max).Length(), (seen.min + seen.max).Length(),
-                        1e-3f); // y points up there
+            EXPECT_LT((points.min + points.max - middle).Length(), 1e-3f);
         }
 }
 

@@ -422,14 +422,15 @@ std::span<const POINT3D> Move(std::span<const POINT3D> points, const auto& matri
 }
 
 // Many programs tell the size of a model by the points of its skins as they are, without the bones.
-// So they are written where their first bone holds them.
-void PlaceSkins(MODEL& model)
+// So they are written where their first bone holds them. Collada's header has what the root does.
+void PlaceSkins(MODEL& model, bool isCollada)
 {
     std::vector<aiMatrix4x4> worlds;
     std::vector<uint32_t> owners(model.meshes.size()); // nodes
     for (uint32_t i = 0; i < model.nodes.size(); ++i) {
         const MODELNODE& node = model.nodes[i];
-        worlds.push_back((i ? worlds[node.parent] : aiMatrix4x4()) * ToColumns(node.matrix));
+        const aiMatrix4x4 own = i || !isCollada ? ToColumns(node.matrix) : aiMatrix4x4();
+        worlds.push_back(i ? worlds[node.parent] * own : own);
         if (node.mesh != MODEL_NONE)
             owners[node.mesh] = i;
     }
@@ -524,7 +525,7 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         NameAll(model.meshes, "mesh");
         NameAll(model.materials, "material");
     }
-    format->hasTree ? PlaceSkins(model) : PlaceInWorld(model);
+    format->hasTree ? PlaceSkins(model, format->ending == "dae") : PlaceInWorld(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
