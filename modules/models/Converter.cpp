@@ -87,7 +87,11 @@ CONVERTER::~CONVERTER()
 bool CONVERTER::CopyInput(e3_STREAM* stream, e3_CONTEXT* context)
 {
     const int size = stream->GetSize();
-    std::vector<char> block(std::clamp(size, 0, BLOCKSIZE));
+    if (size < 0) {
+        error = "it can't be read, or is larger than 2 GB";
+        return false;
+    }
+    std::vector<char> block(std::min(size, BLOCKSIZE));
     stream->Seek(0, e3_SEEK_START);
     for (int done = 0; done < size;) {
         const int count = std::min(size - done, BLOCKSIZE);

@@ -212,7 +212,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         if (!parts.emplace_back(WriteBeside(file, files.files[i])))
             return fail("a part of it has no place");
     if (!WriteAll(stream, files.files[0].bytes))
-        return fail("the disk is full");
+        return fail(files.files[0].bytes.size() > INT32_MAX ? "it would be larger than 2 GB"
+                                                            : "the disk is full");
     if (context && context->interruptFlags) // the older model stays, and so must its parts
         return false;
     return (std::ranges::all_of(parts, [](auto& part) { return part->Commit(); }) &&

@@ -805,6 +805,15 @@ TEST_F(BadModel, IsRefusedWithTheReason)
                     L"error:BoxTextured.glb can't be loaded: it is damaged"));
 }
 
+TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)
+{
+    folder.Write("model.stl", "solid");
+    std::filesystem::resize_file(folder.File("model.stl"), 1u << 31); // takes no room on the disk
+    const ErrorLog errors;
+    EXPECT_FALSE(Load(folder.File("model.stl")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"larger than 2 GB")));
+}
+
 // What there is may still be of use.
 TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
 {
