@@ -459,6 +459,15 @@ TEST(FileStream, NamesTheFileItCannotOpen)
     EXPECT_FALSE(e3_PTR<e3_STREAM>(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_MEMORY)));
 }
 
+TEST(FileStream, DoesNotWaitForAPipe)
+{
+    const TempFolder folder;
+    ASSERT_EQ(mkfifo(folder.File("pipe").c_str(), 0600), 0);
+    const auto file = OpenFile(folder.WideFile(L"pipe"), E3_STREAM_READ);
+    char byte = 1;
+    EXPECT_EQ(file->Read(&byte, 1), 0);
+}
+
 TEST(FileStream, FailsEverythingAfterItIsClosed)
 {
     const TempFolder folder;

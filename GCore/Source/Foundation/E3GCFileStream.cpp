@@ -90,7 +90,8 @@ E3_FILESTREAM::E3_FILESTREAM(const wchar_t* fileName, int mode) : mode(mode)
     name.Set(changedName ? expanded : fileName);
 
     const uint32_t way = mode & E3_STREAM_WAY;
-    const int flags = way == E3_STREAM_WRITE ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY;
+    // A model can name a pipe as its picture: nobody waits for one.
+    const int flags = way == E3_STREAM_WRITE ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY | O_NONBLOCK;
     std::string path = e3Narrow(name.GetBuffer());
     if (mode & E3_STREAM_REPLACE && !path.empty()) {
         replacement = std::make_unique<FileReplacement>(path);
