@@ -192,6 +192,7 @@ TEST_F(Language, EndsRecursionWithAnErrorThatCanBeCaught)
     EXPECT_EQ(run("var a = {}, b = {}; a.toString = function () { return '' + b };"
                   "b.toString = function () { return '' + a }; '' + a"),
               "27 Stack overrun");
+    EXPECT_EQ(run("a.valueOf = function () { return Math.max(a, a) }; a + 1"), "27 Stack overrun");
 }
 
 TEST_F(Language, EndsLongChainsOfObjectsWithoutRecursion)
