@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE, e3_PARAM_EMISSIVE};
+constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE};
 constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
 
 const e3_GUID PICTUREFORMATS[] = {IID_FT_JPG, IID_FT_PNG}; // that all programs know
@@ -353,6 +353,10 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
     std::vector<MODELVALUE> values;
     for (const int color : COLORS)
         values.push_back({color, e3GetPoint(from, color)});
+    // Where a surface glows only its picture knows, which may be missing.
+    const MATERIALMAP& glow = from->maps[MAP_EMISSION];
+    const bool isDark = glow.fileName.Length() && (!glow.picture || !glow.picture->header);
+    values.push_back({e3_PARAM_EMISSIVE, isDark ? POINT3D() : from->emissive});
     // Most formats know no strength of highlights besides their colour.
     values.push_back({e3_PARAM_SPECULAR, e3GetPoint(from, e3_PARAM_SPECULAR) *
                                              e3GetFloat(from, e3_PARAM_SPECULARSTRENGTH)});

@@ -343,6 +343,19 @@ TEST_P(WrittenModel, KeepsItsHighlights)
     EXPECT_NEAR(get().y, before.y, 1e-3f);
 }
 
+TEST_P(WrittenModel, StaysDarkWhereThePictureOfItsGlowIsMissing)
+{
+    MATERIAL3D* const material = scene->CreateMaterial(0);
+    material->emissive = {1, 1, 1};
+    material->maps[MAP_EMISSION].fileName.Set(L"missing.png");
+    const e3_PTR<TOBJ3D> cube = MakeCube(scene);
+    cube->SetMaterial(material);
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(cube);
+    PassThroughFile();
+    for (const MATERIAL3D* const loaded : e3Each<MATERIAL3D>(scene->materials))
+        EXPECT_EQ(loaded->emissive, POINT3D());
+}
+
 // glTF measures cones from the middle, the engine from side to side.
 TEST_P(WrittenModel, SpotsStayAsWide)
 {
