@@ -1,6 +1,8 @@
 #include "Scripts.h"
 #include "TestAllocator.h"
 
+#include <algorithm>
+
 using namespace QxCore;
 using namespace QxScript;
 
@@ -125,6 +127,14 @@ TEST_F(Memory, EndsWithoutHarmToTextsAndLists)
             run(script); // and life goes on
         }
     }
+}
+
+TEST_F(Memory, IsNotFilledByTextsOfListsThatHoldEachOther)
+{
+    const String script("a = []; for (i = 0; i < 1000; i++) a[i] = 'text'; a[i] = [a]; '' + a");
+    EXPECT_FALSE(engine->eval(script, nullptr, 0, 0, nullptr, nullptr, 0));
+    EXPECT_EQ(engine->getErrorInfo().code, ERR_STACKOVERRUN);
+    EXPECT_LT(std::ranges::max(allocator().sizes), 5000000u);
 }
 
 TEST_F(Memory, MayEndWhileAnEngineIsMade)
