@@ -13,7 +13,8 @@ namespace
 {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE};
-constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX};
+constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX, MODEL_METAL,
+                           MODEL_ROUGHNESS, MODEL_BUMPINESS};
 
 const e3_GUID PICTUREFORMATS[] = {IID_FT_JPG, IID_FT_PNG}; // that all programs know
 
@@ -372,7 +373,7 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
     std::vector<MODELMAP> maps;
     for (int i = 0; i < MAP_COUNT; ++i) {
         const MATERIALMAP& map = from->maps[i];
-        if (!map.picture || !map.picture->header)
+        if (!map.picture || (!map.picture->header && !map.picture->source))
             continue;
         MODELMAP& record = maps.emplace_back(MODELMAP{i, GetPicture(map.picture), map.flags});
         std::copy_n(&map.matrix[0][0], 6, &record.matrix[0][0]);

@@ -92,6 +92,13 @@ void AddCorners(TOBJ3D* mesh, const MODELMESH& from)
     }
 }
 
+bool CopyFile(std::string_view path, e3_STREAM& to)
+{
+    const e3_PTR<e3_STREAM> file(e3_STREAM::CreateW(
+        nullptr, Wide(path).c_str(), E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+    return file && file->CopyTo(&to, 0, -1) == file->GetSize();
+}
+
 // The scale is that of the node's space.
 void AddKeys(e3_CONTROL* control, const MODELTRACKS& tracks, float scale)
 {
@@ -497,9 +504,10 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     const float across = place[0] / map.uScale, up = place[1] / map.vScale;
     map.uOffset = across * cosine + up * sine;
     map.vOffset = up * cosine - across * sine;
-    if (!picture.bytes.empty()) {
-        material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE),
-                           reinterpret_cast<e3_WORD>(GetEmbedded(from.picture, material)),
+    const bool isPainted = from.map < MODEL_NORMALMAP;
+    if (!picture.bytes.empty() || !isPainted) {
+        TPicture* const its = GetEmbedded(from.picture, material, isPainted);
+        material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE), reinterpret_cast<e3_WORD>(its),
                            e3_VALUE_ANY);
     } else {
         map.fileName.Set(Wide(picture.path.empty() ? picture.name : picture.path).c_str());
@@ -507,7 +515,7 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     }
     // Of loaders' own names none is a file's: "Procedural,num=0", "$texture_dummy.bmp", "*1".
     const std::string_view name = picture.name.substr(picture.name.find_last_of("/\\") + 1);
-    if (!map.picture && name.find('.') != name.npos && !name.starts_with('$'))
+    if (!map.picture && isPainted && name.find('.') != name.npos && !name.starts_with('$'))
         missing.insert(name);
 }
 
@@ -522,16 +530,18 @@ std::string SceneBuilder::GetMissing() const
     return text;
 }
 
-// Null when nobody can decode it.
-TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material)
+// Null when nobody can decode it. What isn't painted stays packed, if models are saved with it so:
+// pixels would take long and much memory.
+TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material, bool isPainted)
 {
     e3_PTR<TPicture>& picture = pictures[number];
-    if (picture)
+    if (picture && (picture->header || !isPainted))
         return picture;
     const MODELPICTURE& from = model.pictures[number];
     const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
     if (!stream || from.bytes.size() > INT32_MAX ||
-        !stream->Write(from.bytes.data(), int(from.bytes.size())))
+        !(from.bytes.empty() ? CopyFile(from.path, *stream)
+                             : stream->Write(from.bytes.data(), int(from.bytes.size()))))
         return nullptr;
     stream->Seek(0, e3_SEEK_START);
     FTINFO query;
@@ -540,14 +550,19 @@ TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material)
     const FILETYPE* const type = e3GetFileFormat(stream, &query);
     if (!type)
         return nullptr;
+    const bool staysPacked =
+        !isPainted && (type->e3_type == IID_FT_PNG || type->e3_type == IID_FT_JPG);
     picture.reset(new TPicture);
-    picture->LoadEx(stream, &type->e3_type, context);
-    if (!picture->header) {
+    if (staysPacked)
+        picture->format = type->e3_type;
+    else
+        picture->LoadEx(stream, &type->e3_type, context);
+    if (!picture->header && !staysPacked) {
         picture.reset();
         return nullptr;
     }
     picture->name.Set(Wide(from.name).c_str());
-    if (type->flags & E3_FORMAT_KEEPSOURCE)
+    if (type->flags & E3_FORMAT_KEEPSOURCE || staysPacked)
         picture->SetSourceFile(stream);
     picture->CheckBitCount(material->options & MATERIAL_OPTION_TEXTUREALPHA ? e3_PICTURECHECK_ALPHA
                                                                             : 0);

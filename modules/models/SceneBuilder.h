@@ -35,7 +35,7 @@ private:
     MATERIAL3D* GetMaterial(uint32_t number);
     MATERIAL3D* MakeMaterial(const MODELMATERIAL& from);
     void SetMap(MATERIAL3D* material, const MODELMAP& from);
-    TPicture* GetEmbedded(uint32_t number, MATERIAL3D* material);
+    TPicture* GetEmbedded(uint32_t number, MATERIAL3D* material, bool isPainted);
 
     const MODEL& model;
     TSCENE3D& scene;

@@ -3,6 +3,7 @@
 #include "Effort.h"
 #include "MakeMesh.h"
 #include "ModelFixture.h"
+#include "modules/models/Model.h"
 #include "TempFolder.h"
 
 #include <cmath>
@@ -374,6 +375,35 @@ TEST_P(WrittenModel, SpotsStayAsWide)
                 cones.insert(cones.end(), {light->innerCone, light->outerCone});
         EXPECT_THAT(cones, testing::ElementsAre(0.5f, 1.f)) << round;
         PassThroughFile();
+    }
+}
+
+TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
+{
+    if (GetParam().ending != std::string("glb"))
+        return;
+    std::filesystem::copy("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png",
+                          folder.File("bumps.png"));
+    folder.Write("gold.gltf", R"({"asset":{"version":"2.0"},"scenes":[{"nodes":[0]}],
+        "nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0}]}],
+        "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"}],
+        "bufferViews":[{"buffer":0,"byteLength":36}],
+        "buffers":[{"byteLength":36,"uri":"data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}],
+        "images":[{"uri":"bumps.png"}],"textures":[{"source":0}],
+        "materials":[{"pbrMetallicRoughness":{"metallicFactor":0.5,
+                                              "metallicRoughnessTexture":{"index":0}},
+                      "normalTexture":{"index":0,"scale":0.5},"occlusionTexture":{"index":0}}]})");
+    ASSERT_TRUE(Load(folder.File("gold.gltf")));
+    for (int round = 0; round < 2; ++round) {
+        PassThroughFile();
+        auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
+        EXPECT_EQ(e3GetFloat(material, MODEL_METAL), 1.5f);
+        EXPECT_EQ(e3GetFloat(material, MODEL_ROUGHNESS), 1);
+        EXPECT_EQ(e3GetFloat(material, MODEL_BUMPINESS), 0.5f);
+        for (const int map : {MODEL_NORMALMAP, MODEL_METALMAP, MODEL_OCCLUSIONMAP}) {
+            ASSERT_TRUE(material->maps[map].picture) << map;
+            EXPECT_FALSE(material->maps[map].picture->header) << "nothing paints it";
+        }
     }
 }
 

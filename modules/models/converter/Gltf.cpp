@@ -136,7 +136,7 @@ private:
                             size_t width, const FIELDS& limits = {});
     template<size_t Size> std::string AddRows(const std::vector<ROW<Size>>& rows);
 
-    std::string AddTexture(const MODELMATERIAL& from, int map);
+    std::string AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& more = {});
     void AddMaterial(const MODELMATERIAL& from);
     std::string AddVertices(const PART& part, int place, const auto& get);
     std::string AddAttributes(const MODELMESH& from, const PART& part,
@@ -200,7 +200,7 @@ template<size_t Size> std::string GLTF::AddRows(const std::vector<ROW<Size>>& ro
 // --- Materials
 
 // A use of the material's picture of this kind; empty when it has none.
-std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind)
+std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& more)
 {
     constexpr const char *CLAMP = "33071", *REPEAT = "10497";
     const auto map = std::ranges::find(from.maps, kind, &MODELMAP::map);
@@ -219,7 +219,9 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind)
                                {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
     textures.push_back(
         Object({{"source", image->second}, {"sampler", std::to_string(samplers.size() - 1)}}));
-    return Object({{"index", std::to_string(textures.size() - 1)}});
+    FIELDS fields = more;
+    fields.emplace_back("index", std::to_string(textures.size() - 1));
+    return Object(fields);
 }
 
 void GLTF::AddMaterial(const MODELMATERIAL& from)
@@ -249,12 +251,21 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                                            {"diffuseTexture", picture},
                                            {"specularFactor", Color(ToLight(specular))},
                                            {"glossinessFactor", Number(glossiness)}});
-    extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
-    const std::string surface =
-        Object({{"baseColorFactor", color},
-                {"baseColorTexture", picture},
-                {"metallicFactor", "0"},
-                {"roughnessFactor", Number(1 - std::clamp(smoothness, 0.f, 1.f))}});
+    const std::string extension = Object({{"KHR_materials_pbrSpecularGlossiness", highlights}});
+    // A surface that came from glTF goes back as it was, unless its highlights have changed.
+    constexpr float EQUAL = 3e-3f; // the engine has no exponents below 2
+    const float metal = get(MODEL_METAL, {}).x - 1, roughness = get(MODEL_ROUGHNESS, {}).x;
+    const bool isKept =
+        metal >= 0 && std::abs(glossiness - (1 - roughness) * (1 - roughness)) < EQUAL;
+    if (!isKept)
+        extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
+    const std::string surface = Object(
+        {{"baseColorFactor", color},
+         {"baseColorTexture", picture},
+         {"metallicFactor", Number(isKept ? metal : 0)},
+         {"roughnessFactor", Number(isKept ? roughness : 1 - std::clamp(smoothness, 0.f, 1.f))},
+         {"metallicRoughnessTexture", isKept ? AddTexture(from, MODEL_METALMAP) : ""}});
+    const std::string bumpiness = Number(get(MODEL_BUMPINESS, {1, 0, 0}).x);
     materials.push_back(
         Object({{"name", Text(from.name)},
                 {"pbrMetallicRoughness", surface},
@@ -262,7 +273,9 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"emissiveTexture", glow.empty() ? picture : glow},
                 {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
                 {"doubleSided", "true"}, // as views show it
-                {"extensions", Object({{"KHR_materials_pbrSpecularGlossiness", highlights}})}}));
+                {"normalTexture", AddTexture(from, MODEL_NORMALMAP, {{"scale", bumpiness}})},
+                {"occlusionTexture", AddTexture(from, MODEL_OCCLUSIONMAP)},
+                {"extensions", isKept ? "" : extension}}));
 }
 
 // --- Meshes

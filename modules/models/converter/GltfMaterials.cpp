@@ -122,11 +122,21 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
         const auto smoothness = float(1 - surface["roughnessFactor"].GetNumber(1));
         exponent = SMOOTHEST * smoothness * smoothness;
         strength = WEAK;
+        set(MODEL_METAL, 1 + float(surface["metallicFactor"].GetNumber(1)));
+        set(MODEL_ROUGHNESS, 1 - smoothness);
     }
     set(e3_PARAM_PHONG, exponent);
     set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
     AddMap(maps, MAP_DIFFUSE, picture);
     coordinates.push_back(GetCoordinates(picture));
+
+    set(MODEL_BUMPINESS, float(from["normalTexture"]["scale"].GetNumber(1)));
+    const std::pair<int, GLTFVALUE> kept[] = {{MODEL_NORMALMAP, from["normalTexture"]},
+                                              {MODEL_METALMAP, surface["metallicRoughnessTexture"]},
+                                              {MODEL_OCCLUSIONMAP, from["occlusionTexture"]}};
+    for (const auto& [kind, map] : kept)
+        if (GetCoordinates(map) == coordinates.back()) // by which all lie in saved models
+            AddMap(maps, kind, map);
 
     const POINT3D own = ToScreen(Color(color));
     const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour
