@@ -678,6 +678,18 @@ TEST_P(WrittenModel, ShapesComeBack)
     ExpectSameMoves(true, {0, 1, 1.5f, 2}, 1e-3f);
 }
 
+TEST_P(WrittenModel, HasItsNormalsBesideLines)
+{
+    if (!GetParam().keepsViews)
+        return;
+    folder.Write("a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nvn 0 0 1\nvn 1 0 0\nvn 0 1 0\n"
+                          "f 1//1 2//2 3//3\nl 1 2\n");
+    ASSERT_TRUE(Load(folder.File("a.obj")));
+    PassThroughFile();
+    EXPECT_EQ(GetMeshes().at(0)->linecount, 1u);
+    EXPECT_TRUE(GetMeshes().at(0)->normalpoints);
+}
+
 // Another encoding would take long and much room, and a JPEG picture would lose with each.
 TEST_P(WrittenModel, HasTheVeryPicturesThatItCameWith)
 {

@@ -289,9 +289,10 @@ private:
         const auto countMissing = [&](const auto& find) {
             return size_t(std::ranges::count(parts, MODEL_NONE, find));
         };
+        // Normals don't follow shapes.
         if (std::ranges::any_of(parts, &PART::IsFlat))
             mesh.smoothings = Keep(std::vector<uint32_t>{0});
-        else if (mesh.shapes.empty()) // normals would stay while the shape changes
+        else if (mesh.shapes.empty() && countMissing(By("NORMAL")) < parts.size())
             welder.AddChannel(mesh.normals, Gather(By("NORMAL"), POINT3D()));
         if (countMissing(By("COLOR_0")) < parts.size()) {
             auto colors = Gather(By("COLOR_0"), MODELCOLOR{{1, 1, 1}, 1});

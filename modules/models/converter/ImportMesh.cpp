@@ -37,6 +37,11 @@ template<class Element, class Get> e3_LARGEARRAY<Element> Gather(const PARTS& pa
 
 POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
+bool HasFaces(const aiMesh& mesh) // not only lines and points
+{
+    return mesh.mPrimitiveTypes & (aiPrimitiveType_TRIANGLE | aiPrimitiveType_POLYGON);
+}
+
 MOVES HashMoves(const PARTS& parts)
 {
     MOVES moves{parts.back().first + parts.back().mesh->mNumVertices, {}};
@@ -111,15 +116,16 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
 {
     PARTS parts;
     uint32_t vertexCount = 0, channelCount = 0, faceCount = 0;
-    // Of stl and 3ds they only say how the triangles lie, of blend they make flat faces round.
-    bool hasNormals = type != "stl" && type != "3ds" && type != "blend";
+    // Of stl and 3ds normals only say how the triangles lie, of blend they make flat faces round.
+    bool isFlat = type == "stl" || type == "3ds" || type == "blend", hasNormals = false;
     bool hasColors = false;
     for (const unsigned index : indices) {
         const aiMesh* const mesh = scene.mMeshes[index];
         parts.push_back({mesh, vertexCount});
         vertexCount += mesh->mNumVertices;
         faceCount += mesh->mNumFaces;
-        hasNormals = hasNormals && mesh->HasNormals();
+        isFlat = isFlat || (HasFaces(*mesh) && !mesh->HasNormals());
+        hasNormals = hasNormals || mesh->HasNormals();
         hasColors = hasColors || mesh->HasVertexColors(0);
         channelCount = std::max(channelCount, mesh->GetNumUVChannels());
     }
@@ -144,9 +150,10 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     const auto addChannel = [&]<class Element>(MODELCHANNEL<Element>& channel, const auto& get) {
         welder.AddChannel(channel, Gather<Element>(parts, get));
     };
-    if (hasNormals && result.shapes.empty()) // or they would stay while the shape changes
-        addChannel(result.normals,
-                   [](const aiMesh& mesh, uint32_t i) { return Point(mesh.mNormals[i]); });
+    if (hasNormals && !isFlat && result.shapes.empty()) // they don't follow shapes
+        addChannel(result.normals, [](const aiMesh& mesh, uint32_t i) {
+            return mesh.mNormals ? Point(mesh.mNormals[i]) : POINT3D();
+        });
     const auto getColor = [](const aiMesh& mesh, uint32_t i) {
         if (!mesh.HasVertexColors(0))
             return MODELCOLOR{{1, 1, 1}, 1};
