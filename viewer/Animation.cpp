@@ -83,19 +83,19 @@ void FillAnimation()
     isFilling = true;
     gtk_list_store_clear(GTK_LIST_STORE(gtk_combo_box_get_model(GTK_COMBO_BOX(clips))));
     const int count = int(EvaluateNumber("scene.animations.count"));
-    bool isMoving = false; // every model has a clip, which may be empty
+    int moving = count; // every model has a clip, which may be empty, also beside those of others
     for (int i = 0; i < count; ++i) {
         const std::string name =
             Evaluate("scene.animations.getByIndex(" + std::to_string(i) + ").name");
-        isMoving |=
-            EvaluateNumber("scene.animations.getByIndex(" + std::to_string(i) + ").length") > 0;
+        if (EvaluateNumber("scene.animations.getByIndex(" + std::to_string(i) + ").length") > 0)
+            moving = std::min(moving, i);
         gtk_combo_box_text_append_text(GTK_COMBO_BOX_TEXT(clips),
                                        name.empty() ? "Clip" : name.c_str());
     }
-    gtk_combo_box_set_active(GTK_COMBO_BOX(clips), 0);
     isFilling = false;
+    gtk_combo_box_set_active(GTK_COMBO_BOX(clips), moving < count ? moving : 0); // it begins
     ShowWidget(clips, count > 1);
-    ShowWidget(bar, isMoving);
+    ShowWidget(bar, moving < count);
     SetCheck("play", IsPlaying());
     ShowTime();
 }

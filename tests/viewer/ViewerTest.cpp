@@ -483,6 +483,12 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
     Choose("section");
 }
 
+TEST_F(Viewer, PlaysWhatIsAddedToAStillModel)
+{
+    OpenFile("/usr/share/assimp/models/FBX/huesitos.fbx", true);
+    EXPECT_TRUE(Says(window, "0.0 of 1.6 s"));
+}
+
 TEST_F(Viewer, DragsAsTheToolSays)
 {
     double ahead, across;
