@@ -593,6 +593,35 @@ TEST_F(ModelTest, HasTheUnitThatItsFileTells)
     }
 }
 
+// As programs write them whose parts can lie beside their pivots.
+TEST_F(ModelTest, PartsOfFbxDontMoveWithThePivotAboveThem)
+{
+    const TempFolder folder;
+    folder.Write("a.fbx", R"(; FBX 7.5.0 project file
+FBXHeaderExtension: { FBXVersion: 7500 }
+Objects: {
+    Geometry: 1, "Geometry::", "Mesh" {
+        Vertices: *9 { a: 0,0,0,1,0,0,0,1,0 }
+        PolygonVertexIndex: *3 { a: 0,1,-3 }
+    }
+    Model: 2, "Model::upper", "Mesh" {
+        Properties70: { P: "GeometricTranslation", "Vector3D", "Vector", "",0,0,9 }
+    }
+    Model: 3, "Model::lower", "Mesh" { Version: 232 }
+}
+Connections: {
+    C: "OO",2,0
+    C: "OO",3,2
+    C: "OO",1,2
+    C: "OO",1,3
+})");
+    ASSERT_TRUE(Load(folder.File("a.fbx")));
+    BOX3D box;
+    scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+    EXPECT_EQ(box.min.y, -9);
+    EXPECT_EQ(box.max.y, 0);
+}
+
 TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
 {
     EXPECT_TRUE(Load(MODELS + "Collada/library_animation_clips.dae"));
