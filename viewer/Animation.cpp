@@ -78,17 +78,19 @@ void ShowTime()
     }
 }
 
-void FillAnimation()
+void FillAnimation(bool isNew)
 {
+    const int chosen = isNew ? 0 : gtk_combo_box_get_active(GTK_COMBO_BOX(clips));
     isFilling = true;
     gtk_list_store_clear(GTK_LIST_STORE(gtk_combo_box_get_model(GTK_COMBO_BOX(clips))));
     const int count = int(EvaluateNumber("scene.animations.count"));
-    int moving = count; // every model has a clip, which may be empty, also beside those of others
+    int moving = count; // the chosen clip or another: each model brings one, which may be empty
     for (int i = 0; i < count; ++i) {
         const std::string name =
             Evaluate("scene.animations.getByIndex(" + std::to_string(i) + ").name");
-        if (EvaluateNumber("scene.animations.getByIndex(" + std::to_string(i) + ").length") > 0)
-            moving = std::min(moving, i);
+        if ((i <= chosen || moving == count) &&
+            EvaluateNumber("scene.animations.getByIndex(" + std::to_string(i) + ").length") > 0)
+            moving = i;
         gtk_combo_box_text_append_text(GTK_COMBO_BOX_TEXT(clips),
                                        name.empty() ? "Clip" : name.c_str());
     }

@@ -296,7 +296,7 @@ static Loading OpenOne(const std::string& path, bool add, std::string& error)
     }
     EnableCommands();
     FillParts();
-    FillAnimation();
+    FillAnimation(!add);
     if (add)
         Tell(NameOf(path) + " is added. F shows the whole model."); // it may lie out of sight
     else

@@ -102,8 +102,8 @@ void RemoveAdded();
 GtkWidget* MakeSection();
 void RefreshSection(); // the runtime or a script has changed it
 GtkWidget* MakeAnimation();
-void FillAnimation();
-void ShowTime(); // while it plays
+void FillAnimation(bool isNew); // else the chosen clip stays
+void ShowTime();                // while it plays
 GtkWidget* MakeConsole();
 void Print(std::string text);
 void PrintText(const wchar_t* text, void*);       // as the runtime does

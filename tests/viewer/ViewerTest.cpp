@@ -487,6 +487,12 @@ TEST_F(Viewer, PlaysWhatIsAddedToAStillModel)
 {
     OpenFile("/usr/share/assimp/models/FBX/huesitos.fbx", true);
     EXPECT_TRUE(Says(window, "0.0 of 1.6 s"));
+
+    OpenFile("/usr/share/assimp/models/glTF2/simple_skin/simple_skin.gltf", true);
+    GtkComboBox* const clips = GTK_COMBO_BOX(Find(window, GTK_TYPE_COMBO_BOX));
+    gtk_combo_box_set_active(clips, 2);
+    OpenFile(folder.File("boxes.obj"), true);
+    EXPECT_EQ(gtk_combo_box_get_active(clips), 2) << "it goes on";
 }
 
 TEST_F(Viewer, DragsAsTheToolSays)
