@@ -384,6 +384,14 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
               POINT3D(0.6f, 0.6f, 0.6f));
 }
 
+// As several programs write it for what isn't see-through.
+TEST_F(MaterialTest, OfObjWithFullTransparencyIsSeen)
+{
+    folder.Write("a.mtl", "newmtl a\nTr 1\n");
+    EXPECT_EQ(
+        Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n").opacity, 1);
+}
+
 // Numbers count light there, the colour tints its picture, and alpha only counts when it is asked
 // for. This picture lies by the second texture coordinates.
 TEST_F(MaterialTest, OfGltfLooksAsTheFormatMeans)
