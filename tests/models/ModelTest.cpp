@@ -511,14 +511,17 @@ TEST_F(ModelTest, X3dHasAllThatStandsInGroups)
 TEST_F(ModelTest, X3dHasConesThatStandAndOutlinesThatAreLines)
 {
     const TempFolder folder;
-    folder.Write("a.x3d", "<?xml version=\"1.0\"?><X3D><Scene><Shape><Cone/></Shape><Shape>"
-                          "<IndexedLineSet coordIndex='0 1 2 -1 0 2 -1'><Coordinate "
-                          "point='0 0 0 1 0 0 0 1 0'/></IndexedLineSet></Shape></Scene></X3D>");
+    folder.Write("a.x3d",
+                 "<?xml version=\"1.0\"?><X3D><Scene><Shape><Cone/></Shape><Shape><IndexedLineSet "
+                 "colorPerVertex='false' coordIndex='0 1 2 -1 3 4 -1'><Coordinate "
+                 "point='0 0 0 1 0 0 0 1 0 3 0 0 3 1 0'/><Color color='1 0 0 0 1 0'/>"
+                 "</IndexedLineSet></Shape></Scene></X3D>");
     ASSERT_TRUE(Load(folder.File("a.x3d")));
-    uint32_t lines = 0;
+    std::vector<POINT3D> lines; // their colours
     for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
         auto* const mesh = static_cast<TOBJ3D*>(node->CastObject(e3_TYPE_MESH));
-        lines += mesh ? mesh->linecount : 0;
+        if (mesh && mesh->linecount)
+            lines.assign(mesh->linecolors, mesh->linecolors + mesh->linecount);
         if (!mesh || !mesh->facecount)
             continue;
         MATRIX3D world;
@@ -528,12 +531,12 @@ TEST_F(ModelTest, X3dHasConesThatStandAndOutlinesThatAreLines)
             EXPECT_LT(std::hypot(at.x, at.y), 1.01f - at.z) << "its tip is above";
         }
     }
-    EXPECT_EQ(lines, 3u);
+    EXPECT_THAT(lines, testing::ElementsAre(POINT3D(1, 0, 0), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
 }
 
 const std::string TRIANGLE3MF =
     "<object id='1' name='Sail' pid='2' pindex='0'><mesh><vertices><vertex x='0' y='0' z='0'/>"
-    "<vertex x='1' y='0' z='0'/><vertex x='0' y='1' z='0'/></vertices><triangles>"
+    "<vertex x='1' y='0' z='0'/><vertex x='-1e-17' y='1' z='0'/></vertices><triangles>"
     "<triangle v1='0' v2='1' v3='2'/></triangles></mesh></object>";
 
 using PARTS = std::vector<std::pair<const char*, std::string>>;

@@ -77,13 +77,33 @@ std::string SplitLines(const std::string& outlines)
     return lines;
 }
 
+// Where each outline has a colour, each of its lines gets that.
+std::string RepeatColors(const std::string& outlines, const std::string& colors)
+{
+    std::istringstream from(outlines), given(colors);
+    std::string lines;
+    int last = -1, next = 0, color = 0, outline = 0;
+    for (; from >> next; last = next)
+        if (last >= 0 && next >= 0)
+            lines += std::to_string(color) + ' ';
+        else if (next >= 0 && !(given >> color))
+            color = outline++; // they come in this order
+    return lines;
+}
+
 // Assimp fills outlines, and its cones stand on their heads.
 void MendShapes(const pugi::xml_node& x3d)
 {
-    for (const pugi::xpath_node& set : x3d.select_nodes("//IndexedLineSet"))
-        for (const char* const name : {"coordIndex", "colorIndex"})
-            if (pugi::xml_attribute indices = set.node().attribute(name))
-                indices = SplitLines(indices.value()).c_str();
+    for (const pugi::xpath_node& place : x3d.select_nodes("//IndexedLineSet")) {
+        pugi::xml_node set = place.node();
+        const std::string outlines = set.attribute("coordIndex").value(),
+                          colors = set.attribute("colorIndex").value();
+        const bool isEach = set.attribute("colorPerVertex").as_bool(true);
+        set.remove_attribute("colorIndex");
+        set.append_attribute("colorIndex") =
+            (isEach ? SplitLines(colors) : RepeatColors(outlines, colors)).c_str();
+        set.attribute("coordIndex") = SplitLines(outlines).c_str();
+    }
     for (const pugi::xpath_node& place : x3d.select_nodes("//Shape[Cone]")) {
         pugi::xml_node shape = place.node();
         pugi::xml_node turned = shape.parent().insert_child_before("Transform", shape);
