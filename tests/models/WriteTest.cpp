@@ -385,15 +385,20 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
     std::filesystem::copy("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png",
                           folder.File("bumps.png"));
     folder.Write("gold.gltf", R"({"asset":{"version":"2.0"},"scenes":[{"nodes":[0]}],
-        "nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0}]}],
+        "nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0},
+                                                      {"attributes":{"POSITION":0},"material":1}]}],
         "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"}],
         "bufferViews":[{"buffer":0,"byteLength":36}],
         "buffers":[{"byteLength":36,"uri":"data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}],
         "images":[{"uri":"bumps.png"}],"textures":[{"source":0}],
         "materials":[{"pbrMetallicRoughness":{"metallicFactor":0.5,
                                               "metallicRoughnessTexture":{"index":0}},
-                      "normalTexture":{"index":0,"scale":0.5},"occlusionTexture":{"index":0}}]})");
+                      "normalTexture":{"index":0,"scale":0.5},"occlusionTexture":{"index":0}},
+                     {"pbrMetallicRoughness":{"baseColorTexture":{"index":0}},"normalTexture":
+                         {"index":0,"extensions":{"KHR_texture_transform":{"scale":[9,9]}}}}]})");
     ASSERT_TRUE(Load(folder.File("gold.gltf")));
+    for (MATERIAL3D* const material : e3Each<MATERIAL3D>(scene->materials))
+        material->Update(0);
     for (int round = 0; round < 2; ++round) {
         PassThroughFile();
         auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
@@ -404,6 +409,9 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
             ASSERT_TRUE(material->maps[map].picture) << map;
             EXPECT_FALSE(material->maps[map].picture->header) << "nothing paints it";
         }
+        auto* const other = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(1));
+        EXPECT_TRUE(other->maps[MAP_DIFFUSE].picture);
+        EXPECT_FALSE(other->maps[MODEL_NORMALMAP].picture) << "its bumps would be 9 times as large";
     }
 }
 

@@ -206,6 +206,9 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& 
     const auto map = std::ranges::find(from.maps, kind, &MODELMAP::map);
     if (map == from.maps.end() || model.pictures[map->picture].bytes.empty())
         return {};
+    // All lie by the points of the first one, which would make bumps too large or too small.
+    if (kind >= MODEL_NORMALMAP && memcmp(map->matrix, from.maps[0].matrix, sizeof map->matrix))
+        return {};
     const MODELPICTURE& picture = model.pictures[map->picture];
     const auto [image, isNew] = imageNumbers.try_emplace(map->picture);
     if (isNew) {
