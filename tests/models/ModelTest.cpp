@@ -638,6 +638,19 @@ TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
     EXPECT_TRUE(Load(MODELS + "Collada/library_animation_clips.dae"));
 }
 
+TEST_F(ModelTest, PartsOfColladaHaveTheirNamesAlsoWithoutIds)
+{
+    const TempFolder folder;
+    folder.Write("a.dae", R"(<COLLADA version="1.4.1"><library_visual_scenes><visual_scene id="s">
+        <node id="node-1" name="Car"><node name="Door"/></node></visual_scene>
+        </library_visual_scenes><scene><instance_visual_scene url="#s"/></scene></COLLADA>)");
+    ASSERT_TRUE(Load(folder.File("a.dae")));
+    std::wstring names;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        names.append(L" ").append(node->name.GetBuffer());
+    EXPECT_THAT(names, testing::EndsWith(L" Car Door"));
+}
+
 TEST_F(ModelTest, AmfHasAllItsVolumesInTheirColors)
 {
     ASSERT_TRUE(Load(MODELS + "AMF/test_with_mat.amf"));

@@ -174,6 +174,15 @@ bool TrimNumbers(const pugi::xml_node& collada)
     return isChanged;
 }
 
+// Assimp finds names of its own for nodes without ids.
+bool AddIds(const pugi::xml_node& collada)
+{
+    int count = 0;
+    for (const pugi::xpath_node& node : collada.select_nodes("//node[@name][not(@id)][not(@sid)]"))
+        node.node().append_attribute("id") = ("without id " + std::to_string(++count)).c_str();
+    return count > 0;
+}
+
 std::span<const char> Print(const pugi::xml_document& document)
 {
     std::ostringstream text;
@@ -236,7 +245,8 @@ XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFi
         ChooseAddresses(document, files);
         result.text = Print(document);
     } else if (type == "dae" && load(file)) {
-        if (TrimNumbers(document))
+        const bool isTrimmed = TrimNumbers(document);
+        if (AddIds(document) || isTrimmed)
             result.text = Print(document);
         for (const pugi::xpath_node& node : document.select_nodes("//node[@id and @name]"))
             result.names.emplace(node.node().attribute("id").value(),
