@@ -851,11 +851,14 @@ TEST_F(BadModel, IsRefusedWithTheReason)
 {
     EXPECT_FALSE(Load(MODELS + "glTF2/MissingBin/BoxTextured.gltf"));
     EXPECT_FALSE(Load(MODELS + "glTF/BoxTextured-glTF-Binary/BoxTextured.glb")); // lacks its end
+    folder.Write("cut.x3d", "<?xml version=\"1.0\"?><X3D><Scene><Shape><Box/>");
+    EXPECT_FALSE(Load(folder.File("cut.x3d")));
     EXPECT_TRUE(IsUntouched());
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
                     L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing",
-                    L"error:BoxTextured.glb can't be loaded: it is damaged"));
+                    L"error:BoxTextured.glb can't be loaded: it is damaged",
+                    L"error:cut.x3d can't be loaded: the file holds no model"));
 }
 
 TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)

@@ -154,10 +154,13 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
+    const std::string_view type = TypeOf(name);
+    // Assimp doesn't tell when X3D is cut off, or when there is no memory for it.
+    if (type == "x3d" && !scene->mRootNode->mNumChildren && !scene->HasMeshes())
+        return nullptr;
     if (hasPivots)
         MergePivots(*scene->mRootNode);
     PutUsedCoordinatesFirst(*scene);
-    const std::string_view type = TypeOf(name);
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
         // Blender shows colours of corners only on demand, and AMF parts without a colour get one
         // that can't be seen.
