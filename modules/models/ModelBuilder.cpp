@@ -400,7 +400,8 @@ std::vector<char> ModelBuilder::Encode(TPicture* picture)
 {
     const bool isKnown = std::ranges::count(PICTUREFORMATS, picture->format);
     e3_PTR<e3_STREAM> stream = isKnown ? e3OpenSource(*picture) : nullptr;
-    if (!stream || stream->GetSize() != picture->sourceSize) {
+    const bool isIts = stream && (picture->source || stream->GetSize() == picture->sourceSize);
+    if (!isIts) {
         stream.reset(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
         if (!stream || !picture->SaveEx(stream, &IID_FT_PNG, context, -1))
             return {};
