@@ -26,7 +26,9 @@ protected:
                              : std::is_same_v<Number, int16_t>  ? 5122
                                                                 : 5121;
         const size_t size = numbers.size() * sizeof(Number);
-        const size_t count = numbers.size() / (type == "SCALAR" ? 1 : type.back() - '0');
+        const size_t count = numbers.size() / (type == "SCALAR" ? 1
+                                               : type == "MAT4" ? 16
+                                                                : type.back() - '0');
         views += (views.empty() ? "" : ",") + std::string("{\"buffer\":0,\"byteOffset\":") +
                  std::to_string(bytes.size()) + ",\"byteLength\":" + std::to_string(size) + '}';
         accessors += (accessors.empty() ? "" : ",") + std::string("{\"bufferView\":") +
@@ -124,6 +126,23 @@ TEST_F(GltfTest, PointsCanBePacked)
     ASSERT_TRUE(Load(folder.File("packed.gltf")));
     EXPECT_THAT(GetPoints(),
                 testing::UnorderedElementsAre(POINT3D(), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
+}
+
+TEST_F(GltfTest, PackedFiguresKeepTheirShape)
+{
+    const std::string points = Add<uint16_t>("VEC3", {16000, 0, 0, 16100, 0, 0, 16000, 100, 0}),
+                      bones = Add<uint16_t>("VEC4", std::vector<uint16_t>(12)),
+                      weights = Add<float>("VEC4", {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0}),
+                      toBone = Add<float>(
+                          "MAT4", {1e-5f, 0, 0, 0, 0, 1e-5f, 0, 0, 0, 0, 1e-5f, 0, 0, 0, 0, 1});
+    ASSERT_TRUE(LoadText(R"("scenes":[{"nodes":[0,1]}],"nodes":[{"mesh":0,"skin":0},{}],
+        "skins":[{"joints":[1],"inverseBindMatrices":)" +
+                         toBone + R"(}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" +
+                         points + ",\"JOINTS_0\":" + bones + ",\"WEIGHTS_0\":" + weights +
+                         "}}]}]"));
+    BOX3D box;
+    scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+    EXPECT_NEAR(box.max.x - box.min.x, 0.001f, 1e-6);
 }
 
 TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)

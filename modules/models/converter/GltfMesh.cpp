@@ -103,10 +103,13 @@ public:
             return mesh;
         auto places = Gather(By("POSITION"), POINT3D());
         std::ranges::transform(places, places.begin(), WithCleanZeros);
-        const std::vector<e3_LARGEARRAY<POINT3D>> ways = ReadShapes(places);
-        const uint32_t skin = node["skin"].GetIndex();
-        const std::vector<WEIGHT> weights =
-            skin == MODEL_NONE ? std::vector<WEIGHT>() : ReadWeights();
+        std::vector<e3_LARGEARRAY<POINT3D>> ways = ReadShapes(places);
+        std::vector<WEIGHT> weights;
+        if (const uint32_t skin = node["skin"].GetIndex(); skin != MODEL_NONE) {
+            weights = ReadWeights();
+            AddBones(file.At("skins", skin));
+            Shrink(places, ways);
+        }
 
         WELDER welder(mesh, places, HashMoves(ways, weights));
         for (const e3_LARGEARRAY<POINT3D>& way : ways) {
@@ -115,8 +118,7 @@ public:
                 moved[welder.places[vertex]] = places[vertex] + way[vertex];
             mesh.shapes.push_back({Keep(std::move(moved))});
         }
-        if (skin != MODEL_NONE)
-            AddBones(file.At("skins", skin), weights, welder.places);
+        AddWeights(weights, welder.places);
         for (PART& part : parts)
             AddFaces(welder, part);
         welder.EndFaces();
@@ -242,15 +244,10 @@ private:
         return moves;
     }
 
-    void AddBones(const GLTFVALUE& skin, const std::vector<WEIGHT>& weights,
-                  const e3_LARGEARRAY<uint32_t>& places)
+    void AddBones(const GLTFVALUE& skin)
     {
         constexpr size_t SIZE = 16; // numbers of a matrix; they lie as ours
         const std::vector<GLTFVALUE> joints = skin["joints"].GetItems();
-        std::vector<std::vector<MODELWEIGHT>> lists(joints.size());
-        for (const WEIGHT& weight : weights)
-            if (weight.bone < lists.size())
-                lists[weight.bone].push_back({places[weight.vertex], weight.weight});
         e3_LARGEARRAY<float> toBones;
         if (const GLTFVALUE matrices = skin["inverseBindMatrices"])
             toBones = file.ReadAll<float>(matrices.GetIndex(), SIZE);
@@ -260,8 +257,38 @@ private:
             file.At("nodes", bone.node);
             if ((i + 1) * SIZE <= toBones.size())
                 bone.toBone = MATRIX3D(&toBones[i * SIZE], SIZE);
-            bone.weights = Keep(std::move(lists[i]));
         }
+    }
+
+    // Packed figures can have points that are thousands of times as far apart as the bones put
+    // them. Skins add up both places of a point, and a float hasn't the digits for that.
+    void Shrink(e3_LARGEARRAY<POINT3D>& places, std::vector<e3_LARGEARRAY<POINT3D>>& ways)
+    {
+        constexpr float SMALL = 1.f / 1024;
+        if (mesh.bones.empty())
+            return;
+        const auto& across = mesh.bones[0].toBone.m[0];
+        const float size = std::hypot(across[0], across[1], across[2]);
+        if (!(size > 0 && size < SMALL))
+            return;
+        const auto shrink = [size](POINT3D& point) { point *= size; };
+        std::ranges::for_each(places, shrink);
+        for (e3_LARGEARRAY<POINT3D>& way : ways)
+            std::ranges::for_each(way, shrink);
+        for (MODELBONE& bone : mesh.bones)
+            for (int row = 0; row < 3; ++row)
+                for (int column = 0; column < 3; ++column)
+                    bone.toBone.m[row][column] /= size;
+    }
+
+    void AddWeights(const std::vector<WEIGHT>& weights, const e3_LARGEARRAY<uint32_t>& places)
+    {
+        std::vector<std::vector<MODELWEIGHT>> lists(mesh.bones.size());
+        for (const WEIGHT& weight : weights)
+            if (weight.bone < lists.size())
+                lists[weight.bone].push_back({places[weight.vertex], weight.weight});
+        for (size_t i = 0; i < lists.size(); ++i)
+            mesh.bones[i].weights = Keep(std::move(lists[i]));
     }
 
     // --- What is seen
