@@ -633,6 +633,53 @@ Connections: {
     EXPECT_EQ(box.max.y, 0);
 }
 
+// An arm that turns by 90 degrees about the end of its shoulder, which lies beside its origin.
+TEST_F(ModelTest, PartsOfFbxTurnAboutTheirPivots)
+{
+    const TempFolder folder;
+    folder.Write("a.fbx", R"(; FBX 7.5.0 project file
+FBXHeaderExtension: { FBXVersion: 7500 }
+Objects: {
+    Model: 1, "Model::arm", "Null" {
+        Properties70: {
+            P: "RotationPivot", "Vector3D", "Vector", "",1,0,0
+            P: "Lcl Translation", "Lcl Translation", "", "A",0,3,0
+            P: "Lcl Rotation", "Lcl Rotation", "", "A",90,0,0
+        }
+    }
+    AnimationStack: 2, "AnimStack::wave", "" { Version: 100 }
+    AnimationLayer: 3, "AnimLayer::", "" { Version: 100 }
+    AnimationCurveNode: 4, "AnimCurveNode::R", "" { Version: 100 }
+    AnimationCurve: 5, "AnimCurve::", "" {
+        KeyTime: *2 { a: 0,46186158000 }
+        KeyValueFloat: *2 { a: 0,90 }
+    }
+    AnimationCurveNode: 6, "AnimCurveNode::T", "" { Version: 100 }
+    AnimationCurve: 7, "AnimCurve::", "" {
+        KeyTime: *2 { a: 0,46186158000 }
+        KeyValueFloat: *2 { a: 0,4 }
+    }
+}
+Connections: {
+    C: "OO",1,0
+    C: "OO",3,2
+    C: "OO",4,3
+    C: "OP",4,1, "Lcl Rotation"
+    C: "OP",5,4, "d|Z"
+    C: "OO",6,3
+    C: "OP",6,1, "Lcl Translation"
+    C: "OP",7,6, "d|X"
+})");
+    ASSERT_TRUE(Load(folder.File("a.fbx")));
+    ASSERT_TRUE(scene->GetRange(L"wave"));
+    scene->SetTime(0.5f, 1);
+    MATRIX3D world;
+    scene->lastChild->lastChild->GetWorldMatrix(&world, 0);
+    EXPECT_NEAR(world.m[3][0], 2 + 1 - std::sqrt(0.5f), 0.01f);
+    EXPECT_NEAR(world.m[3][2], 3 - std::sqrt(0.5f), 0.01f) << "only x has keys";
+    EXPECT_NEAR(world.m[2][0], std::sqrt(0.5f), 0.01f) << "it also lies on its side";
+}
+
 TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
 {
     EXPECT_TRUE(Load(MODELS + "Collada/library_animation_clips.dae"));

@@ -14,6 +14,7 @@
 #include "Import.h"
 #include "ModelFile.h"
 #include "Obj.h"
+#include "Pivots.h"
 #include "Stl.h"
 #include "ThreeMf.h"
 #include "XmlFile.h"
@@ -24,7 +25,6 @@
 #include <assimp/ProgressHandler.hpp>
 #include <csignal>
 #include <cstdlib>
-#include <cstring>
 #include <iconv.h>
 #include <new>
 #include <optional>
@@ -35,7 +35,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <vector>
 
 namespace
 {
@@ -117,27 +116,6 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
     }
 }
 
-// Assimp has nodes of its own for the pivots of FBX files. They go into those below them.
-void MergePivots(aiNode& node)
-{
-    std::vector<aiNode*> children;
-    for (aiNode* const child : std::span(node.mChildren, node.mNumChildren)) {
-        MergePivots(*child);
-        if (!strstr(child->mName.C_Str(), "_$AssimpFbx$_")) {
-            children.push_back(child);
-            continue;
-        }
-        for (aiNode* const below : std::span(child->mChildren, child->mNumChildren)) {
-            below->mTransformation = child->mTransformation * below->mTransformation;
-            below->mParent = &node;
-            children.push_back(below);
-        }
-    }
-    node.mNumChildren = unsigned(children.size());
-    node.mChildren = new aiNode*[children.size()];
-    std::ranges::copy(children, node.mChildren);
-}
-
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 // Null for a file without a model.
@@ -147,10 +125,6 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     importer.SetIOHandler(new ModelFiles(files));
     importer.SetProgressHandler(new Progress);
     importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, !name.ends_with(".bvh"));
-    // Without them, parts below one that lies beside its pivot are moved with it. Where things
-    // move, each would have keys of its own.
-    const bool hasPivots = name.ends_with(".fbx") && !files.Mentions("AnimationCurveNode");
-    importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, hasPivots);
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
@@ -158,8 +132,8 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     // Assimp doesn't tell when X3D is cut off, or when there is no memory for it.
     if (type == "x3d" && !scene->mRootNode->mNumChildren && !scene->HasMeshes())
         return nullptr;
-    if (hasPivots)
-        MergePivots(*scene->mRootNode);
+    if (type == "fbx")
+        MergePivots(*scene);
     PutUsedCoordinatesFirst(*scene);
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
         // Blender shows colours of corners only on demand, and AMF parts without a colour get one
