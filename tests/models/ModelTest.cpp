@@ -534,6 +534,24 @@ TEST_F(ModelTest, X3dHasConesThatStandAndOutlinesThatAreLines)
     EXPECT_THAT(lines, testing::ElementsAre(POINT3D(1, 0, 0), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
 }
 
+TEST_F(ModelTest, X3dHasTheLooksOfFacesThatSharePoints)
+{
+    const TempFolder folder;
+    folder.Write("a.x3d", "<?xml version=\"1.0\"?><X3D><Scene><Shape><IndexedFaceSet "
+                          "colorPerVertex='false' coordIndex='0 1 2 -1 0 2 3 -1' texCoordIndex="
+                          "'0 0 0 -1 1 1 1 -1'><Coordinate point='0 0 0 1 0 0 1 1 0 0 1 0'/>"
+                          "<TextureCoordinate point='0 0 1 0'/><Color color='1 0 0 0 1 0'/>"
+                          "</IndexedFaceSet></Shape></Scene></X3D>");
+    ASSERT_TRUE(Load(folder.File("a.x3d")));
+    const TOBJ3D& square = *GetMeshes().at(0);
+    for (int face = 0; face < 2; ++face)
+        for (int corner = 0; corner < 3; ++corner) {
+            EXPECT_EQ(square.colorpoints[square.colorfaces[face][corner]],
+                      face ? POINT3D(0, 1, 0) : POINT3D(1, 0, 0));
+            EXPECT_EQ(square.texpoints[square.texfaces[face][corner]].x, face);
+        }
+}
+
 const std::string TRIANGLE3MF =
     "<object id='1' name='Sail' pid='2' pindex='0'><mesh><vertices><vertex x='0' y='0' z='0'/>"
     "<vertex x='1' y='0' z='0'/><vertex x='-1e-17' y='1' z='0'/></vertices><triangles>"

@@ -4,6 +4,7 @@
 #include "Keep.h"
 
 #include <algorithm>
+#include <charconv>
 #include <pugixml.hpp>
 #include <sstream>
 #include <stdexcept>
@@ -114,6 +115,74 @@ void MendShapes(const pugi::xml_node& x3d)
         }
         turned.append_move(shape);
     }
+}
+
+std::vector<std::string_view> SplitWords(std::string_view text)
+{
+    constexpr std::string_view BETWEEN = " \t\r\n,";
+    std::vector<std::string_view> words;
+    for (size_t start = 0, end = 0; (start = text.find_first_not_of(BETWEEN, end)) != text.npos;) {
+        end = std::min(text.find_first_of(BETWEEN, start), text.size());
+        words.push_back(text.substr(start, end - start));
+    }
+    return words;
+}
+
+// Gives each corner of a face or line a point of its own. A set whose corners name missing points
+// stays.
+void SplitPoints(pugi::xml_node set, pugi::xml_attribute points)
+{
+    const std::string old = set.attribute("coordIndex").value();
+    const std::vector<std::string_view> numbers = SplitWords(points.value());
+    std::string corners, places;
+    size_t count = 0;
+    for (const std::string_view corner : SplitWords(old)) {
+        if (corner.starts_with('-')) {
+            corners += "-1 ";
+            continue;
+        }
+        size_t point = 0;
+        std::from_chars(corner.data(), corner.data() + corner.size(), point);
+        if (point >= numbers.size() / 3)
+            return;
+        for (size_t i = 0; i < 3; ++i)
+            places.append(numbers[3 * point + i]) += ' ';
+        corners += std::to_string(count++) + ' ';
+    }
+    constexpr const char* LISTS[][3] = {{"TextureCoordinate", "texCoordIndex", ""},
+                                        {"Color", "colorIndex", "colorPerVertex"},
+                                        {"ColorRGBA", "colorIndex", "colorPerVertex"},
+                                        {"Normal", "normalIndex", "normalPerVertex"}};
+    for (const auto& [list, index, isEach] : LISTS) // without an index they go by the points
+        if (set.child(list) && !*set.attribute(index).value() &&
+            set.attribute(isEach).as_bool(true)) {
+            set.remove_attribute(index);
+            set.append_attribute(index) = old.c_str();
+        }
+    set.attribute("coordIndex") = corners.c_str();
+    points = places.c_str();
+}
+
+// Assimp has one colour, normal and texture point for each point, whatever its faces say.
+void SplitPoints(const pugi::xml_node& x3d)
+{
+    std::unordered_map<std::string, std::string> shared;
+    for (const pugi::xpath_node& list : x3d.select_nodes("//Coordinate[@DEF]"))
+        shared.emplace(list.node().attribute("DEF").value(),
+                       list.node().attribute("point").value());
+    for (const pugi::xpath_node& place : x3d.select_nodes("//Coordinate[@USE]")) {
+        pugi::xml_node list = place.node();
+        pugi::xml_attribute points = list.append_attribute("point");
+        points = shared[list.attribute("USE").value()].c_str();
+        list.remove_attribute("USE");
+        if (place.parent().attribute("coordIndex"))
+            SplitPoints(place.parent(), points); // many may share one long list
+    }
+    for (const pugi::xpath_node& set :
+         x3d.select_nodes("//IndexedFaceSet[@texCoordIndex or @colorIndex or @normalIndex or "
+                          "@colorPerVertex='false' or @normalPerVertex='false']"))
+        if (const pugi::xml_attribute points = set.node().child("Coordinate").attribute("point"))
+            SplitPoints(set.node(), points);
 }
 
 // Assimp leaves out what stands in some groups, and fails at metadata and at empty ones.
@@ -240,6 +309,7 @@ XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFi
                           .attribute()
                           .as_float(1); // metres
         MendShapes(document);
+        SplitPoints(document);
         MendGroups(document);
         CopyGroups(document);
         ChooseAddresses(document, files);
