@@ -268,6 +268,9 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             e3_RANGE* const range = control ? control->AddRange(clip) : nullptr;
             if (!range)
                 return;
+            MATRIX3D still; // for clips in which it doesn't move
+            nodes[tracks.node]->GetMatrix(&still, false);
+            control->SetLocalMatrix(&still);
             control->ActivateRange(range); // which takes the keys
             AddKeys(control, tracks, tracks.node ? 1 : topScale);
         }

@@ -268,6 +268,28 @@ TEST_F(GltfTest, MovesAsItsCurvesSay)
     }
 }
 
+// It moves in the first clip alone.
+TEST_F(GltfTest, NodesStandAsBeforeInClipsThatDontMoveThem)
+{
+    const std::string times = Add<float>("SCALAR", {0, 1});
+    const std::string places = Add<float>("VEC3", {0, 0, 0, 9, 0, 0});
+    const auto clip = [&](int node) {
+        return "{\"samplers\":[{\"input\":" + times + ",\"output\":" + places +
+               "}],\"channels\":[{\"sampler\":0,\"target\":{\"node\":" + std::to_string(node) +
+               ",\"path\":\"translation\"}}]}";
+    };
+    ASSERT_TRUE(LoadText(R"("scenes":[{"nodes":[0,1]}],"nodes":[{"translation":[5,0,0]},{}],
+        "animations":[)" + clip(0) + ',' + clip(1) + ']'));
+    e3_NODE* const node = scene->lastChild->firstChild;
+    for (const auto& [number, place] : {std::pair(0, 9), {1, 5}}) {
+        scene->ActivateRange(static_cast<e3_MAINRANGE*>(scene->ranges->At(number)));
+        scene->SetTime(1, 1);
+        MATRIX3D world;
+        node->GetWorldMatrix(&world, 0);
+        EXPECT_EQ(world.m[3][0], place);
+    }
+}
+
 // The first one stands as the mesh says, the second one has its own mixture, and the third moves.
 TEST_F(GltfTest, EachNodeHasTheShapeOfItsOwnWeights)
 {
