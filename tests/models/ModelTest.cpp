@@ -698,6 +698,61 @@ Connections: {
     EXPECT_NEAR(world.m[2][0], std::sqrt(0.5f), 0.01f) << "it also lies on its side";
 }
 
+// Each of two shapes has a key where the other one has none.
+TEST_F(ModelTest, ShapesOfFbxStayWhileOthersMove)
+{
+    const auto forEach = [](std::string text) {
+        std::string second = text;
+        std::ranges::replace(text, '#', '1');
+        std::ranges::replace(second, '#', '2');
+        return text + second;
+    };
+    const TempFolder folder;
+    folder.Write("a.fbx", R"(; FBX 7.5.0 project file
+FBXHeaderExtension: { FBXVersion: 7500 }
+Objects: {
+    Geometry: 5, "Geometry::", "Mesh" {
+        Vertices: *9 { a: 0,0,0,1,0,0,0,1,0 }
+        PolygonVertexIndex: *3 { a: 0,1,-3 }
+    }
+    Model: 6, "Model::face", "Mesh" { Version: 232 }
+    Deformer: 7, "Deformer::", "BlendShape" { Version: 100 }
+    AnimationStack: 8, "AnimStack::smile", "" {
+        Properties70: { P: "LocalStop", "KTime", "Time", "",46186158000 }
+    }
+    AnimationLayer: 9, "AnimLayer::", "" { Version: 100 })" +
+                              forEach(R"(
+    Geometry: 1#, "Geometry::", "Shape" {
+        Indexes: *1 { a: # }
+        Vertices: *3 { a: 0,0,4 }
+        Normals: *3 { a: 0,0,0 }
+    }
+    Deformer: 2#, "SubDeformer::", "BlendShapeChannel" { FullWeights: *1 { a: 100 } }
+    AnimationCurveNode: 3#, "AnimCurveNode::", "" { Version: 100 }
+    AnimationCurve: 4#, "AnimCurve::", "" {
+        KeyTime: *1 { a: #0000000000 }
+        KeyValueFloat: *1 { a: 100 }
+    })") + R"(
+}
+Connections: {
+    C: "OO",6,0
+    C: "OO",5,6
+    C: "OO",7,5
+    C: "OO",9,8)" + forEach(R"(
+    C: "OO",1#,2#
+    C: "OO",2#,7
+    C: "OO",3#,9
+    C: "OP",3#,2#, "DeformPercent"
+    C: "OP",4#,3#, "d|DeformPercent")") +
+                              "\n}");
+    ASSERT_TRUE(Load(folder.File("a.fbx")));
+    scene->SetTime(1, 1);
+    const TOBJ3D* const face = GetMeshes().at(0);
+    EXPECT_THAT(
+        std::span(face->points, face->pointcount),
+        testing::UnorderedElementsAre(POINT3D(0, 0, 0), POINT3D(1, 0, 4), POINT3D(0, 1, 4)));
+}
+
 TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
 {
     EXPECT_TRUE(Load(MODELS + "Collada/library_animation_clips.dae"));
