@@ -873,6 +873,13 @@ TEST_F(ModelTest, TrianglesMeetWhereZerosDiffer)
     }
 }
 
+// The module replaces these.
+TEST_F(ModelTest, InfiniteNumbersTakeNoOthersAlong)
+{
+    ASSERT_TRUE(Load(MODELS + "glTF2/BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb"));
+    EXPECT_EQ(GetMeshes().at(0)->facecount, 12u);
+}
+
 // As far as coordinates of maps.
 TEST_F(ModelTest, AWarningTellsWhatIsLostFarFromTheOrigin)
 {

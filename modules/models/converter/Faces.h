@@ -15,7 +15,8 @@ inline POINT3D WithCleanZeros(POINT3D point)
 {
     constexpr float NOTHING = 1e-12f; // beside the largest number
     const auto& [x, y, z] = point;
-    const float least = NOTHING * std::max({std::abs(x), std::abs(y), std::abs(z)});
+    const float largest = std::max({std::abs(x), std::abs(y), std::abs(z)});
+    const float least = std::isfinite(largest) ? NOTHING * largest : 0;
     for (float* const number : {&point.x, &point.y, &point.z})
         if (std::abs(*number) <= least)
             *number = 0;
