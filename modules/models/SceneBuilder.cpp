@@ -150,6 +150,18 @@ void AddBlends(TOBJ3D* mesh, e3_MAINRANGE* clip, const MODELBLENDS& blends, cons
     }
 }
 
+// In a clip that doesn't blend its shapes, a mesh has its own one.
+void AddOwnShape(TOBJ3D* mesh, e3_MAINRANGE* clip)
+{
+    auto* const control = static_cast<E3_MORPHCONTROL*>(mesh->GetController(e3_PROP_MORPH));
+    e3_RANGE* const range = control && !control->GetRange(clip) ? control->AddRange(clip) : nullptr;
+    if (!range)
+        return;
+    control->ActivateRange(range); // which takes the key
+    if (auto* const key = static_cast<TMorphKey*>(control->AddKey(clip->end, nullptr)))
+        key->SetBuffer(mesh->GetItem(e3_ITEM_POINTS)->buffer);
+}
+
 // Each key of a mesh's shape holds all its points, and a small file can ask for any number of them.
 // Which ones are enough: 1 for all, 2 for every second one.
 size_t GetBlendStep(const MODEL& model)
@@ -250,6 +262,8 @@ void SceneBuilder::SetUnit(e3_NODE* top)
 void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
 {
     std::set<std::string_view> names;
+    std::vector<e3_MAINRANGE*> clips;
+    std::set<TOBJ3D*> blended;
     std::vector<e3_GENERIC*> moving;
     std::ranges::copy_if(nodes, std::back_inserter(moving),
                          [&](const e3_NODE* node) { return node->parent == &scene; });
@@ -260,6 +274,7 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
         e3_MAINRANGE* const clip = scene.AddRange(isNamed ? Wide(from.name).c_str() : nullptr);
         if (!clip)
             return;
+        clips.push_back(clip);
         clip->start = std::min(clip->start, 0.f);
         clip->end = std::max(clip->end, from.duration);
         for (const MODELTRACKS& tracks : from.tracks) {
@@ -280,9 +295,13 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
             if (!mesh || model.meshes[number].shapes.empty())
                 continue;
             AddBlends(mesh, clip, blends, model.meshes[number], blendStep);
-            moving.push_back(mesh);
+            blended.insert(mesh);
         }
     }
+    for (TOBJ3D* const mesh : blended)
+        for (e3_MAINRANGE* const clip : clips)
+            AddOwnShape(mesh, clip);
+    moving.insert(moving.end(), blended.begin(), blended.end());
     if (!model.clips.empty() && scene.activeRange)
         for (e3_GENERIC* const part : moving)
             part->ActivateRange(scene.activeRange);

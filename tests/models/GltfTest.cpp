@@ -290,6 +290,29 @@ TEST_F(GltfTest, NodesStandAsBeforeInClipsThatDontMoveThem)
     }
 }
 
+TEST_F(GltfTest, MeshesHaveTheirOwnShapeInClipsThatDontBlendIt)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string way = Add<float>("VEC3", {0, 0, 0, 0, 0, 0, 0, 1, 0});
+    const std::string times = Add<float>("SCALAR", {0, 1}), weights = Add<float>("SCALAR", {0, 5});
+    const std::string places = Add<float>("VEC3", {0, 0, 0, 9, 0, 0});
+    const auto clip = [&](const std::string& output, const char* path) {
+        return "{\"samplers\":[{\"input\":" + times + ",\"output\":" + output +
+               "}],\"channels\":[{\"sampler\":0,\"target\":{\"node\":0,\"path\":\"" + path +
+               "\"}}]}";
+    };
+    ASSERT_TRUE(LoadText(
+        R"("scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":
+        {"POSITION":)" +
+        points + "},\"targets\":[{\"POSITION\":" + way + "}]}]}],\"animations\":[" +
+        clip(weights, "weights") + ',' + clip(places, "translation") + ']'));
+    for (const auto& [number, height] : {std::pair(0, 6.f), {1, 1.f}}) {
+        scene->ActivateRange(static_cast<e3_MAINRANGE*>(scene->ranges->At(number)));
+        scene->SetTime(1, 1);
+        EXPECT_THAT(GetPoints(), testing::Contains(POINT3D(0, height, 0)));
+    }
+}
+
 // The first one stands as the mesh says, the second one has its own mixture, and the third moves.
 TEST_F(GltfTest, EachNodeHasTheShapeOfItsOwnWeights)
 {
