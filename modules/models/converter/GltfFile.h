@@ -42,8 +42,8 @@ public:
 
     uint32_t CountElements(uint32_t accessor) const { return uint32_t(Find(accessor).count); }
 
-    // Fills all elements, with those of the file that are named; with the first ones when none is.
-    // Numbers that the file's elements lack are 0, but the fourth is 1.
+    // Fills them with the elements that are named, one each. Numbers that these lack are 0, but the
+    // fourth is 1.
     template<class Element>
     void ReadInto(std::span<Element> to, uint32_t accessor, std::span<const uint32_t> which) const
     {
@@ -52,7 +52,7 @@ public:
              which);
     }
 
-    // The numbers of all elements, or of those that are named, so many each.
+    // The numbers of the elements that are named, so many each; of all when none is.
     template<class Number>
     e3_LARGEARRAY<Number> ReadAll(uint32_t accessor, size_t width = 1,
                                   std::span<const uint32_t> which = {}) const

@@ -57,9 +57,9 @@ template<class Element> void ChangeAll(e3_LARGEARRAY<Element>& elements, const a
 struct PART {
     GLTFVALUE from;
     std::vector<GLTFVALUE> shapes;
-    uint32_t first = 0, count = 0; // of its vertices among those of all parts
-    e3_LARGEARRAY<uint32_t> corners{};
-    std::vector<uint32_t> used{}; // of the file's vertices; empty: all
+    uint32_t first = 0;                 // of its vertices among those of all parts
+    e3_LARGEARRAY<uint32_t> corners{};  // MODEL_NONE where the file lacks the vertex
+    e3_LARGEARRAY<uint32_t> vertices{}; // the file's number of each
     uint32_t material = 0;
     uint32_t coordinates = 0; // that its pictures lie by
 
@@ -137,43 +137,44 @@ private:
         }
         part.coordinates = coordinates[part.material];
         file.Unpack(from);
-        if (const uint32_t points = part.Find("POSITION"); points != MODEL_NONE)
-            part.count = file.CountElements(points);
-        if (const uint32_t corners = from["indices"].GetIndex(); corners != MODEL_NONE) {
+        const uint32_t points = part.Find("POSITION"), corners = from["indices"].GetIndex();
+        const uint32_t available = points == MODEL_NONE ? 0 : file.CountElements(points);
+        if (corners != MODEL_NONE) {
             part.corners = file.ReadAll<uint32_t>(corners);
-            LeaveUnused(part);
         } else {
-            part.corners.resize(part.count);
+            part.corners.resize(available);
             std::iota(part.corners.begin(), part.corners.end(), 0);
         }
-        if (part.count > INT32_MAX - count)
+        NumberVertices(part, available);
+        const size_t own = part.vertices.size();
+        if (available && !own && !part.corners.empty())
+            throw std::runtime_error("the points of its faces are missing");
+        if (own > INT32_MAX - count)
             throw std::runtime_error("it has too many elements");
-        count += part.count;
-        if (part.count)
+        count += uint32_t(own);
+        if (own)
             parts.push_back(std::move(part));
     }
 
     // Parts of the whole model may share one long list of vertices, of which each uses a piece.
-    static void LeaveUnused(PART& part)
+    static void NumberVertices(PART& part, uint32_t available)
     {
         static std::vector<uint32_t> numbers; // of the file's vertices; none between two calls
-        numbers.resize(std::max<size_t>(numbers.size(), part.count), MODEL_NONE);
-        std::vector<uint32_t>& used = part.used;
-        for (const uint32_t corner : part.corners)
-            if (corner < part.count && numbers[corner] == MODEL_NONE) {
-                numbers[corner] = uint32_t(used.size());
-                used.push_back(corner);
+        numbers.resize(std::max<size_t>(numbers.size(), available), MODEL_NONE);
+        for (uint32_t& corner : part.corners) {
+            if (corner >= available) {
+                corner = MODEL_NONE;
+                continue;
             }
-        const bool isPiece = !used.empty() && used.size() < part.count;
-        if (isPiece)
-            for (uint32_t& corner : part.corners)
-                corner = corner < part.count ? numbers[corner] : MODEL_NONE;
-        for (const uint32_t vertex : used)
+            uint32_t& number = numbers[corner];
+            if (number == MODEL_NONE) {
+                number = uint32_t(part.vertices.size());
+                part.vertices.push_back(corner);
+            }
+            corner = number;
+        }
+        for (const uint32_t vertex : part.vertices)
             numbers[vertex] = MODEL_NONE;
-        if (isPiece)
-            part.count = uint32_t(used.size());
-        else
-            used = {};
     }
 
     // An element for each vertex of all parts; where a part has none, it is the one given.
@@ -182,9 +183,9 @@ private:
     {
         e3_LARGEARRAY<Element> all(count);
         for (const PART& part : parts) {
-            const std::span its(&all[part.first], part.count);
+            const std::span its(&all[part.first], part.vertices.size());
             if (const uint32_t accessor = find(part); accessor != MODEL_NONE)
-                file.ReadInto(its, accessor, part.used);
+                file.ReadInto(its, accessor, part.vertices);
             else
                 std::ranges::fill(its, none);
         }
@@ -220,11 +221,9 @@ private:
                                weights = part.Find("WEIGHTS_" + std::to_string(set));
                 if (bones == MODEL_NONE || weights == MODEL_NONE)
                     break;
-                const auto which = file.ReadAll<uint32_t>(bones, GROUP, part.used);
-                const auto much = file.ReadAll<float>(weights, GROUP, part.used);
-                const size_t size =
-                    std::min({which.size(), much.size(), size_t(part.count) * GROUP});
-                for (size_t i = 0; i < size; ++i)
+                const auto which = file.ReadAll<uint32_t>(bones, GROUP, part.vertices);
+                const auto much = file.ReadAll<float>(weights, GROUP, part.vertices);
+                for (size_t i = 0; i < much.size(); ++i)
                     if (much[i] > 0)
                         result.push_back({uint32_t(part.first + i / GROUP), which[i], much[i]});
             }
@@ -293,22 +292,16 @@ private:
 
     // --- What is seen
 
-    // Corners that name missing vertices take their face along, but not the whole mesh.
+    // Faces with a corner that the file lacks are left out.
     static void AddFaces(WELDER& welder, PART& part)
     {
         const e3_LARGEARRAY<uint32_t> corners = std::move(part.corners);
-        bool isDamaged = false, isSound = false;
         welder.Reserve(corners.size() / 3);
         ForEachFace(part.GetMode(), corners.size(), [&](auto... places) {
             const uint32_t face[] = {corners[places]...};
-            const bool fits =
-                std::ranges::all_of(face, [&](uint32_t corner) { return corner < part.count; });
-            (fits ? isSound : isDamaged) = true;
-            if (fits)
+            if (std::ranges::find(face, MODEL_NONE) == std::end(face))
                 welder.AddFace(face, part.first, part.material);
         });
-        if (isDamaged && !isSound)
-            throw std::runtime_error("the points of its faces are missing");
     }
 
     void AddLooks(WELDER& welder)
