@@ -3,7 +3,10 @@
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
+#include <array>
 #include <cmath>
+#include <meshoptimizer.h>
+#include <span>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -40,6 +43,23 @@ protected:
         return std::to_string(added++);
     }
 
+    // The same as meshoptimizer packs them. Both texts have what only this view or accessor has.
+    std::string AddPacked(const std::string& packed, int count, int step, const std::string& view,
+                          const std::string& accessor)
+    {
+        const std::string number = std::to_string(count);
+        views += (views.empty() ? "" : ",") +
+                 ("{\"buffer\":1,\"byteLength\":" + std::to_string(count * step)) +
+                 R"(,"extensions":{"EXT_meshopt_compression":{"buffer":0,"byteOffset":)" +
+                 std::to_string(bytes.size()) + ",\"byteLength\":" + std::to_string(packed.size()) +
+                 ",\"count\":" + number + ",\"byteStride\":" + std::to_string(step) + ',' + view +
+                 "}}}";
+        accessors += (accessors.empty() ? "" : ",") + ("{\"bufferView\":" + std::to_string(added)) +
+                     ",\"count\":" + number + ',' + accessor + '}';
+        bytes += packed;
+        return std::to_string(added++);
+    }
+
     // As some editors and programs write it: with a mark before the text, and with names that
     // aren't in UTF-8.
     bool LoadText(const std::string& rest)
@@ -48,8 +68,9 @@ protected:
         folder.Write("model.gltf", "\xEF\xBB\xBF{\"asset\":{\"copyright\":\"M\xFCller\"},"
                                    R"("buffers":[{"byteLength":)" +
                                        std::to_string(bytes.size()) +
-                                       R"(,"uri":"its%20numbers.bin"}],"bufferViews":[)" + views +
-                                       "],\"accessors\":[" + accessors + "]," + rest + "}");
+                                       R"(,"uri":"its%20numbers.bin"})" + otherBuffers +
+                                       "],\"bufferViews\":[" + views + "],\"accessors\":[" +
+                                       accessors + "]," + rest + "}");
         scene.reset(new TSCENE3D(nullptr));
         context.messages.clear();
         return Load(folder.File("model.gltf"));
@@ -63,7 +84,7 @@ protected:
     }
 
     TempFolder folder;
-    std::string bytes, views, accessors;
+    std::string bytes, otherBuffers, views, accessors;
     int added = 0;
 };
 
@@ -113,19 +134,67 @@ TEST_F(GltfTest, PartsHaveOnlyTheirOwnPointsOfACommonList)
     }
 }
 
-TEST_F(GltfTest, PointsCanBePacked)
+// A square, a line and a copy of both that is turned by 180 degrees. The file for programs that
+// can't unpack is missing.
+TEST_F(GltfTest, PartsCanBePacked)
 {
-    folder.Write("packed.gltf",
-                 R"({"buffers":[{"byteLength":67,"uri":"data:,oAAAATwAAAD//wE8AAA)"
-                 R"(Afn0AAAEMAAAA/wEMAAAAfgAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA)"
-                 R"(AAAAA=="},{"byteLength":36}],"bufferViews":[{"buffer":1,
-        "byteLength":36,"extensions":{"EXT_meshopt_compression":{"buffer":0,"byteLength":67,
-        "mode":"ATTRIBUTES","count":3,"byteStride":12}}}],"accessors":[{"bufferView":0,
-        "componentType":5126,"count":3,"type":"VEC3"}],)" +
-                     std::string(ONENODE) + R"([{"primitives":[{"attributes":{"POSITION":0}}]}]})");
-    ASSERT_TRUE(Load(folder.File("packed.gltf")));
-    EXPECT_THAT(GetPoints(),
-                testing::UnorderedElementsAre(POINT3D(), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
+    otherBuffers = R"(,{"uri":"spare.bin","extensions":{"EXT_meshopt_compression":
+                       {"fallback":true}}})";
+    const float places[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0}, normal[] = {0, 0, 1, 0};
+    const float turns[] = {0, 0, 0, 1, 0, 0, 1, 0};
+    const uint32_t corners[] = {0, 1, 2, 0, 2, 3}, ends[] = {0, 2};
+    uint32_t points[12];
+    meshopt_encodeFilterExp(points, 4, 12, 20, places);
+    std::array<int8_t, 4> normals[4];
+    for (auto& packed : normals)
+        meshopt_encodeFilterOct(&packed, 1, 4, 8, normal);
+    int16_t rotations[8];
+    meshopt_encodeFilterQuat(rotations, 2, 8, 16, turns);
+    const auto packNumbers = [](const void* numbers, size_t count, size_t step) {
+        std::string packed(meshopt_encodeVertexBufferBound(count, step), 0);
+        packed.resize(meshopt_encodeVertexBuffer(reinterpret_cast<uint8_t*>(packed.data()),
+                                                 packed.size(), numbers, count, step));
+        return packed;
+    };
+    using ENCODER = size_t (*)(uint8_t*, size_t, const uint32_t*, size_t);
+    const auto packCorners = [](ENCODER encode, std::span<const uint32_t> numbers) {
+        std::string packed(100, 0);
+        packed.resize(encode(reinterpret_cast<uint8_t*>(packed.data()), packed.size(),
+                             numbers.data(), numbers.size()));
+        return packed;
+    };
+    const std::string point = AddPacked(packNumbers(points, 4, 12), 4, 12,
+                                        R"("mode":"ATTRIBUTES","filter":"EXPONENTIAL")",
+                                        R"("componentType":5126,"type":"VEC3")");
+    const std::string smooth =
+        AddPacked(packNumbers(normals, 4, 4), 4, 4, R"("mode":"ATTRIBUTES","filter":"OCTAHEDRAL")",
+                  R"("componentType":5120,"type":"VEC3","normalized":true)");
+    const std::string turn = AddPacked(packNumbers(rotations, 2, 8), 2, 8,
+                                       R"("mode":"ATTRIBUTES","filter":"QUATERNION")",
+                                       R"("componentType":5122,"type":"VEC4","normalized":true)");
+    const std::string face =
+        AddPacked(packCorners(meshopt_encodeIndexBuffer, corners), 6, 2, R"("mode":"TRIANGLES")",
+                  R"("componentType":5123,"type":"SCALAR")");
+    const std::string line =
+        AddPacked(packCorners(meshopt_encodeIndexSequence, ends), 2, 4, R"("mode":"INDICES")",
+                  R"("componentType":5125,"type":"SCALAR")");
+    ASSERT_TRUE(LoadText(
+        R"("scenes":[{"nodes":[0]}],"nodes":[{"mesh":0,"extensions":{"EXT_mesh_gpu_instancing":
+        {"attributes":{"ROTATION":)" +
+        turn + R"(}}}}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" + point +
+        ",\"NORMAL\":" + smooth + "},\"indices\":" + face + R"(},{"mode":1,"attributes":
+        {"POSITION":)" +
+        point + "},\"indices\":" + line + "}]}]"));
+    const TOBJ3D& mesh = *GetMeshes().at(1);
+    EXPECT_THAT(GetPoints(), testing::UnorderedElementsAre(POINT3D(), POINT3D(1, 0, 0),
+                                                           POINT3D(1, 1, 0), POINT3D(0, 1, 0)));
+    EXPECT_EQ(mesh.facecount, 2u);
+    EXPECT_EQ(mesh.linecount, 1u);
+    ASSERT_TRUE(mesh.normalpoints);
+    EXPECT_EQ(mesh.normalpoints[0], POINT3D(0, 0, 1));
+    BOX3D box;
+    scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+    EXPECT_LT((box.min - POINT3D(-1, 0, -1)).Length(), 1e-3);
 }
 
 TEST_F(GltfTest, PackedFiguresKeepTheirShape)

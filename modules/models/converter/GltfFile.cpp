@@ -217,7 +217,9 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
     lists["lights"] = root["extensions"]["KHR_lights_punctual"]["lights"].GetItems();
     for (const GLTFVALUE& buffer : GetList("buffers")) {
         const std::string_view uri = buffer["uri"].GetText();
-        if (!uri.empty())
+        if (buffer["extensions"]["EXT_meshopt_compression"]["fallback"])
+            buffers.emplace_back(); // for programs that can't unpack
+        else if (!uri.empty())
             buffers.push_back(uri.starts_with("data:") ? GetEmbedded(uri) : ReadFile(uri, files));
         else
             buffers.push_back(buffers.empty() ? chunks.bytes : std::span<const char>());

@@ -79,21 +79,26 @@ void GLTFFILE::Unpack(const GLTFVALUE& primitive)
 
 std::span<const char> GLTFFILE::UnpackView(const GLTFVALUE& packed) const
 {
+    constexpr size_t LONGEST = 256; // step
     const std::string_view mode = packed["mode"].GetText(),
                            filter = packed["filter"].GetText("NONE");
     const size_t count = packed["count"].GetSize(), step = packed["byteStride"].GetSize();
-    const bool areNumbers = mode == "ATTRIBUTES", areCorners = mode == "TRIANGLES";
-    if (count > INT32_MAX || (areCorners && count % 3) || step > 256 || step == 0 ||
-        (areNumbers ? step % 4 != 0 : step != 2 && step != 4))
-        Refuse();
     const std::span<const char> bytes = GetBytes(packed);
+    const auto* const from = reinterpret_cast<const unsigned char*>(bytes.data());
+    if (count > INT32_MAX || step > LONGEST)
+        Refuse();
     e3_LARGEARRAY<char> values(count * step);
-    using DECODER = int (*)(void*, size_t, size_t, const unsigned char*, size_t);
-    const DECODER decode = areNumbers   ? DECODER(meshopt_decodeVertexBuffer)
-                           : areCorners ? DECODER(meshopt_decodeIndexBuffer)
-                                        : DECODER(meshopt_decodeIndexSequence);
-    if (decode(values.data(), count, step, reinterpret_cast<const unsigned char*>(bytes.data()),
-               bytes.size()))
+
+    // The library ends the program when it is called with other steps and counts.
+    const bool areCorners = step == 2 || step == 4, areNumbers = step && step % 4 == 0;
+    int error = -1;
+    if (mode == "ATTRIBUTES" && areNumbers)
+        error = meshopt_decodeVertexBuffer(values.data(), count, step, from, bytes.size());
+    else if (mode == "TRIANGLES" && areCorners && count % 3 == 0)
+        error = meshopt_decodeIndexBuffer(values.data(), count, step, from, bytes.size());
+    else if (mode == "INDICES" && areCorners)
+        error = meshopt_decodeIndexSequence(values.data(), count, step, from, bytes.size());
+    if (error)
         Refuse();
     if (filter == "OCTAHEDRAL" && (step == 4 || step == 8))
         meshopt_decodeFilterOct(values.data(), count, step);
