@@ -430,6 +430,19 @@ TEST_F(GltfTest, OpensWhenItsNumbersLieInALargeFile)
     EXPECT_THAT(context.messages, testing::IsEmpty());
 }
 
+TEST_F(GltfTest, SurfacesThatOnlyGlowHaveTheirPictureWhereItBelongs)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    const std::string first = Add<float>("VEC2", {0, 0, 0, 0, 0, 0}),
+                      second = Add<float>("VEC2", {5, 0, 6, 0, 5, 1});
+    ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                         ",\"TEXCOORD_0\":" + first + ",\"TEXCOORD_1\":" + second +
+                         R"(},"material":0}]}],
+        "materials":[{"emissiveTexture":{"index":0,"texCoord":1}}],"textures":[{"source":0}],
+        "images":[{"uri":"lamp.png"}])"));
+    EXPECT_EQ(GetMeshes().at(0)->texpoints[0].x, 5);
+}
+
 // Such pictures stand in extensions. The second one is of a kind that nobody reads here.
 TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
 {
@@ -443,14 +456,15 @@ TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
                     {"extensions":{"KHR_texture_basisu":{"source":1}}}],
         "images":[{"uri":"data:image/webp;base64,UklGRhwAAABXRUJQVlA4TA8AAAAvAAAAAAcQ/Y/+ByKi/wEA",
                    "mimeType":"image/webp"},
-                  {"uri":"data:image/ktx2;base64,q0tUWCAyMLsNChoK","mimeType":"image/ktx2"}])"));
+                  {"uri":"data:image/ktx2;base64,q0tUWCAyMLsNChoK","mimeType":"image/ktx2",
+                   "name":"wood"}])"));
     const auto* const material = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetFaceMaterial(0));
     TPicture* const picture = material->maps[MAP_DIFFUSE].picture;
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->GetTexel(0, 0) & 0xFFFFFF, 0xFFu);
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
-                    L"warning:model.gltf needs files that can't be found or read: picture1.ktx2"));
+                    L"warning:model.gltf needs files that can't be found or read: wood.ktx2"));
 }
 
 TEST_F(GltfTest, IsRefusedWithTheReasonWhenItIsDamaged)

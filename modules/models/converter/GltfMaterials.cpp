@@ -63,9 +63,9 @@ uint32_t GLTFREADER::GetPicture(uint32_t image)
     const std::string_view uri = from["uri"].GetText();
     MODELPICTURE& picture = model.pictures.emplace_back();
     // As files have them, so that people hear which one can't be read.
-    const std::string_view type = from["mimeType"].GetText("image/png");
-    picture.name = Keep("picture" + std::to_string(image) + '.' +
-                        std::string(type.substr(type.find('/') + 1)));
+    const std::string name(from["name"].GetText()), type(from["mimeType"].GetText("image/png"));
+    picture.name = Keep((name.empty() ? "picture" + std::to_string(image) : name) + '.' +
+                        type.substr(type.find('/') + 1));
     if (from["bufferView"]) {
         picture.bytes = file.GetView(from["bufferView"].GetIndex());
     } else if (uri.starts_with("data:")) {
@@ -128,7 +128,7 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     set(e3_PARAM_PHONG, exponent);
     set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
     AddMap(maps, MAP_DIFFUSE, picture);
-    coordinates.push_back(GetCoordinates(picture));
+    coordinates.push_back(GetCoordinates(picture ? picture : from["emissiveTexture"]));
 
     set(MODEL_BUMPINESS, float(from["normalTexture"]["scale"].GetNumber(1)));
     const std::pair<int, GLTFVALUE> kept[] = {{MODEL_NORMALMAP, from["normalTexture"]},
