@@ -58,7 +58,13 @@ bool RealEngine::attend()
         lookAround(now);
     checkTime();
     checkGC();
-    return !getError().code();
+    if (!getError().code())
+        return true;
+    // Native code that asks several objects for their values doesn't stop at the first that fails:
+    // no script that it calls may get any further, or endless recursion that has come to its end
+    // would go down again from every level.
+    budget = 0;
+    return false;
 }
 
 bool RealEngine::checkState()

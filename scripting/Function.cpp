@@ -154,7 +154,8 @@ Value Function::call(Value self, const Value* args, int count)
         const ObjectRef object = ObjectRef::own(engine->makeThis(self));
         propCall(*object, pieces.args(), result);
     }
-    return wrapResult(*engine, nullptr, result);
+    // What a failed call has made can be long, and so can what others would make of it.
+    return engine->getError().code() ? Value() : wrapResult(*engine, nullptr, result);
 }
 
 // Methods with PROP_INSTANCE work with objects of their class only.

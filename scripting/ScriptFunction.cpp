@@ -111,9 +111,6 @@ Value jsFunction::callGuarded(Value self, int count, Fill fill, Done done)
 
 Value jsFunction::call(Value self, const Value* args, int count)
 {
-    // Native code that asks several objects for their values doesn't stop at the first that fails.
-    if (engine && engine->running && engine->running->status)
-        return Value();
     const auto fill = [args, count](Value* places) {
         std::transform(args, args + count, places, keep);
     };

@@ -213,8 +213,6 @@ String textOfElement(RealEngine& engine, Value value, int method)
     const Owned function(object->get(method));
     if (Object* const callable = function->getObject()) {
         const Owned text(callable->call(value, nullptr, 0));
-        if (engine.getError().code()) // nobody will see the text, and it may be long
-            return String();
         if (text->tag != Value::OBJECT)
             return Owned(textOf(text))->asText();
     }

@@ -127,32 +127,29 @@ void valueOf(Arguments& a)
 
 void objectToSource(RealEngine& engine, Object& object, String& out, int depth);
 
-String sourceOf(RealEngine& engine, Object& owner, Value value, int depth)
+void valueToSource(RealEngine& engine, Object& owner, Value value, String& out, int depth)
 {
-    String text;
-    if (Object* const object = value.getObject()) {
-        if (object == &owner)
-            return "this";
-        if (object->getClass() == CLASS_OBJECT) {
-            objectToSource(engine, *object, text, depth + 1);
-            return text;
-        }
+    Object* const object = value.getObject();
+    if (object == &owner) {
+        out += "this";
+    } else if (object && object->getClass() == CLASS_OBJECT) {
+        objectToSource(engine, *object, out, depth + 1);
+    } else if (object) {
         const Owned method(object->get(DataPool::get().add("toSource")));
-        if (method->tag != Value::OBJECT)
-            return "undefined";
-        const Owned source(method->asObject()->call(value, nullptr, 0));
-        const Owned itsText(textOf(source));
-        return itsText->asText();
-    }
-    const Owned itsText(textOf(value));
-    text = itsText->asText();
-    if (value.tag == Value::TEXT) {
+        if (method->tag == Value::OBJECT)
+            out += Owned(textOf(Owned(method->asObject()->call(value, nullptr, 0))))->asText();
+        else
+            out += "undefined";
+    } else if (value.tag == Value::TEXT) {
+        String text = value.asText();
         text.replaceAll("\\", "\\\\", 0);
         text.replaceAll("\"", "\\\"", 0);
-        text.insert("\"", 0);
-        text += '"';
+        out += '"';
+        out += text;
+        out += '"';
+    } else {
+        out += Owned(textOf(value))->asText();
     }
-    return text;
 }
 
 void objectToSource(RealEngine& engine, Object& object, String& out, int depth)
@@ -176,7 +173,7 @@ void objectToSource(RealEngine& engine, Object& object, String& out, int depth)
             !name.isEmpty() && (DataPool::get().isNumber(id) || DataPool::isName(name));
         out += isPlain ? name : name.escape(true);
         out += ':';
-        out += sourceOf(engine, object, value, depth);
+        valueToSource(engine, object, value, out, depth);
     }
     out += '}';
 }

@@ -192,7 +192,27 @@ TEST_F(Language, EndsRecursionWithAnErrorThatCanBeCaught)
     EXPECT_EQ(run("var a = {}, b = {}; a.toString = function () { return '' + b };"
                   "b.toString = function () { return '' + a }; '' + a"),
               "27 Stack overrun");
-    EXPECT_EQ(run("a.valueOf = function () { return Math.max(a, a) }; a + 1"), "27 Stack overrun");
+}
+
+// Each goes down twice from every level. Unless the second way ends at once after the first one has
+// failed, this takes for ever.
+TEST_F(Language, EndsRecursionThroughBuiltInFunctionsSoon)
+{
+    run("var o = {}, s = {}, x = [], y = [x, x, x]; x[0] = x[1] = y;"
+        "function f() { return [1, 2, 3].sort(f) }"
+        "function g() { return 'aaa'.replace(/a/g, g) + g.call() }");
+    for (const char* const script : {
+             "o.valueOf = function () { return Math.max(o, o) }; o + 1",
+             "o.valueOf = function () { return Math.min.apply(null, [o, o]) }; o + 1",
+             "o.valueOf = function () { return new Date(o, o) }; o + 1",
+             "s.toString = function () { return 'a'.concat(s, s) }; '' + s",
+             "s.toString = function () { return [s, s].sort() + '' }; '' + s",
+             "f()",
+             "g()",
+             "'' + x",
+             "x.toSource()",
+         })
+        EXPECT_EQ(run(script), "27 Stack overrun") << script;
 }
 
 TEST_F(Language, EndsLongChainsOfObjectsWithoutRecursion)

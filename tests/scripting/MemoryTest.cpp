@@ -131,10 +131,13 @@ TEST_F(Memory, EndsWithoutHarmToTextsAndLists)
 
 TEST_F(Memory, IsNotFilledByTextsOfListsThatHoldEachOther)
 {
-    const String script("a = []; for (i = 0; i < 1000; i++) a[i] = 'text'; a[i] = [a]; '' + a");
-    EXPECT_FALSE(engine->eval(script, nullptr, 0, 0, nullptr, nullptr, 0));
-    EXPECT_EQ(engine->getErrorInfo().code, ERR_STACKOVERRUN);
-    EXPECT_LT(std::ranges::max(allocator().sizes), 5000000u);
+    const String script("a = []; for (i = 0; i < 1000; i++) a[i] = 'text'; a[i] = [a]; ");
+    for (const char* const text : {"'' + a", "a.join()", "a.toSource()"}) {
+        engine->clearError();
+        EXPECT_FALSE(engine->eval(script + text, nullptr, 0, 0, nullptr, nullptr, 0));
+        EXPECT_EQ(engine->getErrorInfo().code, ERR_STACKOVERRUN);
+        EXPECT_LT(std::ranges::max(allocator().sizes), 5000000u);
+    }
 }
 
 TEST_F(Memory, MayEndWhileAnEngineIsMade)
