@@ -186,6 +186,8 @@ TEST_F(RuntimeObject, RunsAndReadsResources)
     Try({
         {"new Resource", L"error 20"},
         {"new Resource('missing')", L"error 31"},
+        {"(function () { try { new Resource('missing') } catch (e) { return e.message } })()",
+         L"Bad or invalid URI: missing"},
         {"Resource().valid", L"false"},
         {"(text = new Resource('script')).type + text.valid", L"unknowntrue"},
         {"new Resource('picture').type == text.TYPE_IMAGE", L"true"},

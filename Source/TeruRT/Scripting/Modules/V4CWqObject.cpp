@@ -1,5 +1,6 @@
 #include "Scripting/Modules/V4CWqObject.h"
 
+#include "Base/QxError.h"
 #include "Base/QxGuarded.h"
 
 #include <algorithm>
@@ -111,5 +112,10 @@ int V4CWqObject::CallAsFunction(const Array& args, Variant& result)
 
 int V4CWqObject::initialize(const Array& args, Error* error)
 {
-    return setError(guarded([&] { return Construct(args); }), ID_CONSTRUCTOR, error, false);
+    return guarded([&] {
+        const int code = Construct(args);
+        if (code && error && args.length())
+            error->push(code, args[0].toString(), nullptr, true); // as in "Bad argument 5"
+        return code;
+    });
 }
