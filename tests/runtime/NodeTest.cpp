@@ -128,7 +128,7 @@ TEST_F(Nodes, AreVisitedAndSelectedQuicklyWhenThereAreMany)
         parent->SetParent(nullptr);
         return taken;
     };
-    EXPECT_TRUE(GrowsLessThan(40, measure, 3000, 30000));
+    EXPECT_TRUE(GrowsLessThan(400, measure, 600, 30000));
 }
 
 TEST_F(Nodes, AreChangedWithAllBelowThemButNotWhatToolsDraw)

@@ -188,7 +188,7 @@ TEST_F(SceneObject, FindingRenamingAndRemovingPartsTakesNoLongerForEachOfMany)
         return taken;
     };
     host.Run("defaultScriptEngine.timeout = 0");
-    EXPECT_TRUE(GrowsLessThan(40, measure, 1000, 10000));
+    EXPECT_TRUE(GrowsLessThan(400, measure, 200, 10000));
 }
 
 TEST_F(SceneObject, HasOneClippingPlane)

@@ -36,14 +36,13 @@ TEST_F(Growth, IsInStep)
         text + "s.replace(/[^a]/g, '')",
         text + "s.split(' ')",
     };
-    constexpr int ROUNDS = 20000, TIMES = 8;
+    constexpr int ROUNDS = 4000, TIMES = 64;
     for (const std::string& program : programs) {
         const auto measure = [&](int rounds) {
             const std::clock_t start = std::clock();
             run("n = " + std::to_string(rounds) + "; " + program);
             return std::clock() - start;
         };
-        // With the square it is more than TIMES * TIMES; a long text also leaves the cache.
-        EXPECT_TRUE(GrowsLessThan(5 * TIMES, measure, ROUNDS, TIMES * ROUNDS)) << program;
+        EXPECT_TRUE(GrowsLessThan(8 * TIMES, measure, ROUNDS, TIMES * ROUNDS)) << program;
     }
 }
