@@ -1,15 +1,17 @@
-// What XML files say and Assimp misses.
+// XML files are mended before Assimp reads them, where it fails at what they say or leaves it out.
+// Each format has its own source.
 #pragma once
 
-#include "Files.h"
-
+#include <pugixml.hpp>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
+class ModelFiles;
+
 struct XMLFILE {
-    std::span<const char> text;                         // in which Assimp finds all of the model
+    std::span<const char> text;
     float unit = 0;                                     // metres; 0: not known
     std::unordered_map<std::string, std::string> names; // of nodes, by their ids
 };
@@ -17,7 +19,7 @@ struct XMLFILE {
 // Files of other types are taken as they are.
 XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFiles& files);
 
-float GetUnit(std::string_view unit); // in metres; millimetres when it isn't known
-
-// A file of the archive that the model is; without a name the first one. Empty: there is none.
-std::string Unzip(const std::string& name);
+// They tell whether they have changed the document.
+bool MendAmf(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
+bool MendCollada(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
+bool MendX3d(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
