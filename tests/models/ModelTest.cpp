@@ -361,6 +361,20 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
         {"a.ply", ply + face + "0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
         {"a.stl", "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\n"
                   "vertex 0 1 0\nendloop\nendfacet\nendsolid\n"},
+        {"a.dae", // others may have the red one
+         "<COLLADA version='1.4.1'><library_effects><effect id='e'><profile_COMMON><technique "
+         "sid='t'><lambert><diffuse><color>1 0 0 1</color></diffuse></lambert></technique>"
+         "</profile_COMMON></effect></library_effects><library_materials><material id='Red'>"
+         "<instance_effect url='#e'/></material></library_materials><library_geometries><geometry "
+         "id='g'><mesh><source id='s'><float_array id='f' count='9'>0 0 0 1 0 0 0 1 0</float_array>"
+         "<technique_common><accessor source='#f' count='3' stride='3'><param name='X'/>"
+         "<param name='Y'/><param name='Z'/></accessor></technique_common></source><vertices "
+         "id='v'><input semantic='POSITION' source='#s'/></vertices><triangles count='1'><input "
+         "semantic='VERTEX' source='#v' offset='0'/><p>0 1 2</p></triangles></mesh></geometry>"
+         "</library_geometries><library_visual_scenes><visual_scene "
+         "id='n'><node><instance_geometry "
+         "url='#g'/></node></visual_scene></library_visual_scenes><scene><instance_visual_scene "
+         "url='#n'/></scene></COLLADA>"},
     };
     for (const auto& [name, content] : files) {
         const MATERIAL3D& material = Read(name, content);

@@ -1,5 +1,7 @@
 #include "XmlFile.h"
 
+#include <assimp/material.h>
+
 namespace
 {
 
@@ -25,13 +27,39 @@ bool AddIds(const pugi::xml_node& collada)
     return count > 0;
 }
 
+// Assimp gives meshes without a material the first one of the file, so they get one of their own.
+bool AddMaterial(const pugi::xml_node& collada)
+{
+    constexpr std::string_view
+        EFFECT = "<effect id='without-material'><profile_COMMON><technique sid='common'>"
+                 "<lambert/></technique></profile_COMMON></effect>",
+        MATERIAL = "<material id='without-material' name='" AI_DEFAULT_MATERIAL_NAME
+                   "'><instance_effect url='#without-material'/></material>",
+        BINDING = "<bind_material><technique_common><instance_material "
+                  "symbol='' target='#without-material'/></technique_common>"
+                  "</bind_material>";
+    const auto add = [](pugi::xml_node to, std::string_view text) {
+        return to && to.append_buffer(text.data(), text.size());
+    };
+    const pugi::xpath_node_set meshes =
+        collada.select_nodes("//*[self::instance_geometry or self::instance_controller]"
+                             "[not(bind_material//instance_material)]");
+    if (meshes.empty() || !add(collada.child("library_effects"), EFFECT) ||
+        !add(collada.child("library_materials"), MATERIAL))
+        return false;
+    for (const pugi::xpath_node& mesh : meshes)
+        add(mesh.node(), BINDING);
+    return true;
+}
+
 } // namespace
 
 bool MendCollada(const pugi::xml_document& document, const ModelFiles&, XMLFILE& result)
 {
-    const bool isTrimmed = TrimNumbers(document), hasIds = AddIds(document);
+    const bool isTrimmed = TrimNumbers(document), hasIds = AddIds(document),
+               hasMaterial = AddMaterial(document.document_element());
     for (const pugi::xpath_node& node : document.select_nodes("//node[@id and @name]"))
         result.names.emplace(node.node().attribute("id").value(),
                              node.node().attribute("name").value());
-    return isTrimmed || hasIds;
+    return isTrimmed || hasIds || hasMaterial;
 }

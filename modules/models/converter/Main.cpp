@@ -173,10 +173,10 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
 {
     const std::string_view type = TypeOf(name);
     MODEL model;
-    const XMLFILE xml = ReadXml(file, type, ModelFiles(name, file, folder));
-    const ModelFiles files(name, xml.text, folder);
+    const ModelFiles files(name, file, folder);
+    const XMLFILE xml = ReadXml(file, type, files);
     auto& importer = *new Assimp::Importer; // has the scene
-    const aiScene* const scene = LoadScene(importer, files, name);
+    const aiScene* const scene = LoadScene(importer, ModelFiles(name, xml.text, folder), name);
     if (!scene) {
         model.error = importer.GetErrorString();
         if (model.error.starts_with("No suitable reader")) // it names no reason
