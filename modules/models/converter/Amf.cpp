@@ -39,7 +39,7 @@ bool JoinVolumes(const pugi::xml_node& amf)
 
 } // namespace
 
-bool MendAmf(const pugi::xml_document& document, const ModelFiles&, XMLFILE& result)
+bool MendAmf(const pugi::xml_document& document, XMLFILE& result)
 {
     const pugi::xml_node amf = document.document_element();
     result.unit = GetMetres(amf.attribute("unit").value());

@@ -54,7 +54,7 @@ bool AddMaterial(const pugi::xml_node& collada)
 
 } // namespace
 
-bool MendCollada(const pugi::xml_document& document, const ModelFiles&, XMLFILE& result)
+bool MendCollada(const pugi::xml_document& document, XMLFILE& result)
 {
     const bool isTrimmed = TrimNumbers(document), hasIds = AddIds(document),
                hasMaterial = AddMaterial(document.document_element());

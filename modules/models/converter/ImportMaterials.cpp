@@ -102,7 +102,7 @@ float GetExponent(const aiMaterial& material, std::string_view type)
     int mode = aiShadingMode_Blinn;
     material.Get(AI_MATKEY_SHININESS, exponent);
     material.Get(AI_MATKEY_SHADING_MODEL, mode);
-    if (exponent <= 1 && (IsCollada(type) || type == "x3d"))
+    if (exponent <= 1 && IsCollada(type))
         return 128 * exponent; // it counts from 0 to 1
     const bool isPhong = mode == aiShadingMode_Phong && (IsCollada(type) || type == "fbx");
     return isPhong ? PHONGFACTOR * exponent : exponent;

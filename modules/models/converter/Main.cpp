@@ -17,6 +17,7 @@
 #include "Pivots.h"
 #include "Stl.h"
 #include "ThreeMf.h"
+#include "X3d.h"
 #include "XmlFile.h"
 
 #include <algorithm>
@@ -129,9 +130,6 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
     if (!scene || !scene->mRootNode)
         return nullptr;
     const std::string_view type = TypeOf(name);
-    // Assimp doesn't tell when X3D is cut off, or when there is no memory for it.
-    if (type == "x3d" && !scene->mRootNode->mNumChildren && !scene->HasMeshes())
-        return nullptr;
     if (type == "fbx")
         MergePivots(*scene);
     PutUsedCoordinatesFirst(*scene);
@@ -174,7 +172,7 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     const std::string_view type = TypeOf(name);
     MODEL model;
     const ModelFiles files(name, file, folder);
-    const XMLFILE xml = ReadXml(file, type, files);
+    const XMLFILE xml = ReadXml(file, type);
     auto& importer = *new Assimp::Importer; // has the scene
     const aiScene* const scene = LoadScene(importer, ModelFiles(name, xml.text, folder), name);
     if (!scene) {
@@ -226,8 +224,8 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
-    if (type == "3mf") {
-        MODEL model = ReadThreeMf();
+    if (type == "3mf" || type == "x3d") {
+        MODEL model = type == "3mf" ? ReadThreeMf() : ReadX3d(file, files);
         model.nodes[0].name = Keep(std::string(name));
         return model;
     }

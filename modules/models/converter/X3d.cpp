@@ -1,205 +1,298 @@
+#include "X3d.h"
+
 #include "Files.h"
-#include "XmlFile.h"
+#include "Graph/E3GCLight.h"
+#include "Graph/E3GCMaterial.h"
+#include "Keep.h"
+#include "MaterialKeys.h"
+#include "Matrix.h"
+#include "X3dShape.h"
 
 #include <algorithm>
-#include <charconv>
+#include <cmath>
+#include <map>
+#include <numbers>
+#include <ranges>
 #include <sstream>
 #include <stdexcept>
-#include <vector>
+#include <string>
 
 namespace
 {
 
-// X3D lists addresses of a picture, each in quotes, of which the first good one counts. Assimp
-// fails at the quotes.
-void ChooseAddresses(const pugi::xml_node& x3d, const ModelFiles& files)
+aiMatrix4x4 Translation(const POINT3D& way)
 {
-    for (const pugi::xpath_node& place : x3d.select_nodes("//@url")) {
+    return {aiVector3D(1), aiQuaternion(), aiVector3D(way.x, way.y, way.z)};
+}
+
+// Points are scaled along the axes of scaleOrientation and then turned, both about the centre.
+MATRIX3D ReadMatrix(const pugi::xml_node& from)
+{
+    const POINT3D center = ReadPoint(from.attribute("center"), {}),
+                  way = ReadPoint(from.attribute("translation"), {}),
+                  scale = ReadPoint(from.attribute("scale"), {1, 1, 1});
+    const auto readTurn = [&](const char* field) {
+        const std::vector<aiMatrix4x4> turns = ReadTurns(from.attribute(field));
+        return turns.empty() ? aiMatrix4x4() : turns[0];
+    };
+    const aiMatrix4x4 turn = readTurn("rotation"), axes = readTurn("scaleOrientation");
+    aiMatrix4x4 scaling, back = axes;
+    aiMatrix4x4::Scaling({scale.x, scale.y, scale.z}, scaling);
+    return ToRows(Translation(way + center) * turn * axes * scaling * back.Transpose() *
+                  Translation(center * -1));
+}
+
+// Places on the picture are moved, turned and then scaled, the latter about the centre.
+void SetMatrix(MODELMAP& map, const pugi::xml_node& transform)
+{
+    const POINT2D center = ReadPlace(transform.attribute("center"), {}),
+                  scale = ReadPlace(transform.attribute("scale"), {1, 1}),
+                  offset = ReadPlace(transform.attribute("translation"), {}) + center;
+    const float angle = transform.attribute("rotation").as_float();
+    const float sine = std::sin(angle), cosine = std::cos(angle);
+    if (scale.x == 0 || scale.y == 0)
+        return;
+    const float matrix[3][2] = {{cosine * scale.x, sine * scale.y},
+                                {-sine * scale.x, cosine * scale.y},
+                                {(offset.x * cosine - offset.y * sine) * scale.x - center.x,
+                                 (offset.x * sine + offset.y * cosine) * scale.y - center.y}};
+    std::copy_n(&matrix[0][0], 6, &map.matrix[0][0]);
+}
+
+class READER
+{
+public:
+    explicit READER(const ModelFiles& files) : files(files) {}
+
+    void Read(std::span<const char> bytes)
+    {
+        pugi::xml_document document;
+        if (!document.load_buffer(bytes.data(), bytes.size()))
+            throw std::runtime_error("it is damaged");
+        const X3DFILE file(std::move(document));
+        model.unit = file.GetRoot()
+                         .select_node("head/unit[@category='length']/@conversionFactor")
+                         .attribute()
+                         .as_float(1); // metres
+        model.nodes.emplace_back().matrix = ToRows(FROMYUP);
+        AddNodes(file);
+        if (model.meshes.empty())
+            throw std::runtime_error("the file holds no model");
+        model.lights = Keep(std::move(lights));
+    }
+
+    MODEL model;
+
+private:
+    // An element that was met, wherever others refer to it. It becomes a node of the model as soon
+    // as there is something to be seen below it.
+    struct STEP {
+        const X3DFILE* file;
+        pugi::xml_node from;
+        uint32_t parent; // the first step has no other one
+        uint32_t level;
+        uint32_t number; // of the model's node
+    };
+
+    void AddNodes(const X3DFILE& file)
+    {
+        steps = {{&file, file.GetRoot().child("Scene"), 0, 1, 0}};
+        open = {0};
+        while (!open.empty()) {
+            const uint32_t number = open.back();
+            open.pop_back();
+            const STEP step = steps[number];
+            const std::string_view kind = step.from.name();
+            if (kind == "Shape") {
+                if (const uint32_t mesh = GetMesh(*step.file, step.from); mesh != MODEL_NONE)
+                    GetNode(IsAlone(step.from) && step.parent ? step.parent : number).mesh = mesh;
+            } else if (kind.ends_with("Light")) {
+                if (const uint32_t light = AddLight(step.from); light != MODEL_NONE)
+                    GetNode(number).light = light;
+            } else if (kind == "Inline") {
+                AddFile(step.from, number);
+            } else if (kind != "ProtoDeclare") {
+                AddSteps(*step.file, step.from, number);
+            }
+        }
+    }
+
+    void AddSteps(const X3DFILE& file, const pugi::xml_node& group, uint32_t parent)
+    {
+        constexpr size_t MOST = 1 << 20;
+        const uint32_t level = steps[parent].level + 1;
+        if (level > MODEL_LEVELS)
+            throw std::runtime_error("its nodes are nested too deep");
+        if (steps.size() > MOST)
+            throw std::runtime_error("it has too many parts");
+        const std::string_view kind = group.name();
+        const bool isChoice = kind == "Switch" || kind == "LOD"; // of which one child is seen
+        int choice = kind == "Switch" ? group.attribute("whichChoice").as_int(-1) : 0;
+        const size_t first = open.size();
+        for (const pugi::xml_node child : group)
+            if (const pugi::xml_node node = file.Follow(child);
+                node && !std::string_view(node.name()).starts_with("Metadata") &&
+                (!isChoice || choice-- == 0)) {
+                open.push_back(uint32_t(steps.size()));
+                steps.push_back({&file, node, parent, level, MODEL_NONE});
+            }
+        std::reverse(open.begin() + ptrdiff_t(first), open.end()); // the last one is the next
+    }
+
+    // A shape without a name stands for its group, when that has nothing else to show.
+    static bool IsAlone(const pugi::xml_node& shape)
+    {
+        return !shape.attribute("DEF") &&
+               !shape.parent().find_child([&](const pugi::xml_node& other) {
+                   return other != shape && (other.first_child() || other.attribute("USE"));
+               });
+    }
+
+    MODELNODE& GetNode(uint32_t number)
+    {
+        std::vector<uint32_t> missing;
+        for (uint32_t i = number; steps[i].number == MODEL_NONE; i = steps[i].parent)
+            missing.push_back(i);
+        for (const uint32_t i : missing | std::views::reverse) {
+            STEP& step = steps[i];
+            step.number = uint32_t(model.nodes.size());
+            MODELNODE& node = model.nodes.emplace_back();
+            const std::string_view name = step.from.attribute("DEF").value();
+            node.name = Keep(std::string(name.empty() ? step.from.name() : name));
+            node.parent = steps[step.parent].number;
+            if (step.from.name() == std::string_view("Transform"))
+                node.matrix = ReadMatrix(step.from);
+        }
+        return model.nodes[steps[number].number];
+    }
+
+    void AddFile(const pugi::xml_node& from, uint32_t parent)
+    {
+        const std::string name = ChooseAddress(from.attribute("url"));
+        const std::string path = files.Find(name);
+        pugi::xml_document document;
+        if (!path.empty() && document.load_file(path.c_str())) {
+            const X3DFILE& file = Keep(X3DFILE(std::move(document)));
+            AddSteps(file, file.GetRoot().child("Scene"), parent);
+        } else if (!name.empty()) {
+            model.missing.push_back(Keep(std::string(name)));
+        }
+    }
+
+    // The first one of a list that can be found. They stand in quotes, or there is but one.
+    std::string ChooseAddress(const pugi::xml_attribute& from) const
+    {
         std::string chosen, address;
-        std::istringstream list(place.attribute().value());
+        std::istringstream list(from.value());
         while (std::getline(list, address, '"') && std::getline(list, address, '"'))
             if (chosen.empty() || (files.Find(chosen).empty() && !files.Find(address).empty()))
                 chosen = address;
-        if (!chosen.empty())
-            place.attribute().set_value(chosen.c_str());
+        return chosen.empty() ? from.value() : chosen;
     }
-}
 
-// Into lines of two points each.
-std::string SplitLines(const std::string& outlines)
-{
-    std::istringstream from(outlines);
-    std::string lines;
-    int last = -1, next = 0;
-    for (; from >> next; last = next)
-        if (last >= 0 && next >= 0)
-            lines += std::to_string(last) + ' ' + std::to_string(next) + " -1 ";
-    return lines;
-}
-
-// Where each outline has a colour, each of its lines gets that.
-std::string RepeatColors(const std::string& outlines, const std::string& colors)
-{
-    std::istringstream from(outlines), given(colors);
-    std::string lines;
-    int last = -1, next = 0, color = 0, outline = 0;
-    for (; from >> next; last = next)
-        if (last >= 0 && next >= 0)
-            lines += std::to_string(color) + ' ';
-        else if (next >= 0 && !(given >> color))
-            color = outline++; // they come in this order
-    return lines;
-}
-
-// Assimp fills outlines, and its cones stand on their heads.
-void MendShapes(const pugi::xml_node& x3d)
-{
-    for (const pugi::xpath_node& place : x3d.select_nodes("//IndexedLineSet")) {
-        pugi::xml_node set = place.node();
-        const std::string outlines = set.attribute("coordIndex").value(),
-                          colors = set.attribute("colorIndex").value();
-        const bool isEach = set.attribute("colorPerVertex").as_bool(true);
-        set.remove_attribute("colorIndex");
-        set.append_attribute("colorIndex") =
-            (isEach ? SplitLines(colors) : RepeatColors(outlines, colors)).c_str();
-        set.attribute("coordIndex") = SplitLines(outlines).c_str();
+    uint32_t AddLight(const pugi::xml_node& from)
+    {
+        const std::string_view kind = from.name();
+        const float brightness = from.attribute("intensity").as_float(1);
+        if (brightness <= 0 || !from.attribute("on").as_bool(true))
+            return MODEL_NONE;
+        MODELLIGHT& light = lights.emplace_back();
+        light.type = kind == "DirectionalLight" ? LIGHT_INFINITE
+                     : kind == "SpotLight"      ? LIGHT_SPOT
+                                                : LIGHT_POINT;
+        light.position = ReadPoint(from.attribute("location"), {});
+        light.direction = ReadPoint(from.attribute("direction"), {0, 0, -1});
+        light.color = ReadPoint(from.attribute("color"), {1, 1, 1}) * std::min(brightness, 1.f);
+        // There the cones are measured from the middle.
+        light.outerCone = 2 * from.attribute("cutOffAngle").as_float(std::numbers::pi_v<float> / 4);
+        light.innerCone =
+            std::min(2 * from.attribute("beamWidth").as_float(light.outerCone), light.outerCone);
+        return uint32_t(lights.size() - 1);
     }
-    for (const pugi::xpath_node& place : x3d.select_nodes("//Shape[Cone]")) {
-        pugi::xml_node shape = place.node();
-        pugi::xml_node turned = shape.parent().insert_child_before("Transform", shape);
-        turned.append_attribute("rotation") = "1 0 0 3.14159265";
-        if (const pugi::xml_attribute name = shape.attribute("DEF")) {
-            turned.append_copy(name);
-            shape.remove_attribute(name);
+
+    uint32_t GetMesh(const X3DFILE& file, const pugi::xml_node& shape)
+    {
+        const pugi::xml_node look = file.Child(shape, "Appearance");
+        for (const pugi::xml_node child : shape) {
+            const pugi::xml_node geometry = file.Follow(child);
+            const auto [place, isNew] = meshes.try_emplace({geometry, look}, MODEL_NONE);
+            if (!isNew && place->second != MODEL_NONE)
+                return place->second;
+            MODELMESH mesh = isNew ? ReadX3dShape(file, geometry) : MODELMESH();
+            if (mesh.points.elements.empty())
+                continue;
+            mesh.name = Keep(std::string(geometry.attribute("DEF").value()));
+            const std::span<const uint32_t> material =
+                Keep(std::vector{GetMaterial(file, look, !mesh.colors.elements.empty())});
+            mesh.materials = material.first(mesh.sizes.empty() ? 0 : 1);
+            mesh.lineMaterials = material.first(mesh.lines.empty() ? 0 : 1);
+            model.meshes.push_back(std::move(mesh));
+            return place->second = uint32_t(model.meshes.size() - 1);
         }
-        turned.append_move(shape);
+        return MODEL_NONE;
     }
-}
 
-std::vector<std::string_view> SplitWords(std::string_view text)
-{
-    constexpr std::string_view BETWEEN = " \t\r\n,";
-    std::vector<std::string_view> words;
-    for (size_t start = 0, end = 0; (start = text.find_first_not_of(BETWEEN, end)) != text.npos;) {
-        end = std::min(text.find_first_of(BETWEEN, start), text.size());
-        words.push_back(text.substr(start, end - start));
-    }
-    return words;
-}
-
-// Gives each corner of a face or line a point of its own. A set whose corners name missing points
-// stays.
-void SplitPoints(pugi::xml_node set, pugi::xml_attribute points)
-{
-    const std::string old = set.attribute("coordIndex").value();
-    const std::vector<std::string_view> numbers = SplitWords(points.value());
-    std::string corners, places;
-    size_t count = 0;
-    for (const std::string_view corner : SplitWords(old)) {
-        if (corner.starts_with('-')) {
-            corners += "-1 ";
-            continue;
+    // Colours of corners take the place of its own, which multiplies them here.
+    uint32_t GetMaterial(const X3DFILE& file, const pugi::xml_node& look, bool hasColors)
+    {
+        const auto [place, isNew] =
+            materials.try_emplace({look, hasColors}, uint32_t(model.materials.size()));
+        if (!isNew)
+            return place->second;
+        std::vector<MODELVALUE> values = {{e3_PARAM_SPECULARSTRENGTH, {WEAK, 0, 0}}};
+        const pugi::xml_node from = file.Child(look, "Material");
+        if (from) {
+            const auto getNumber = [&](const char* field, float otherwise) {
+                return from.attribute(field).as_float(otherwise);
+            };
+            const auto getColor = [&](const char* field, float otherwise) {
+                return ReadPoint(from.attribute(field), {otherwise, otherwise, otherwise});
+            };
+            values = {{e3_PARAM_DIFFUSE, getColor("diffuseColor", 0.8f)},
+                      {e3_PARAM_SPECULAR, getColor("specularColor", 0)},
+                      {e3_PARAM_EMISSIVE, getColor("emissiveColor", 0)},
+                      {e3_PARAM_PHONG, {128 * getNumber("shininess", 0.2f), 0, 0}},
+                      {e3_PARAM_MATERIALOPACITY, {1 - getNumber("transparency", 0), 0, 0}}};
         }
-        size_t point = 0;
-        std::from_chars(corner.data(), corner.data() + corner.size(), point);
-        if (point >= numbers.size() / 3)
-            return;
-        for (size_t i = 0; i < 3; ++i)
-            places.append(numbers[3 * point + i]) += ' ';
-        corners += std::to_string(count++) + ' ';
+        if (hasColors)
+            values.push_back({e3_PARAM_DIFFUSE, {1, 1, 1}});
+        MODELMATERIAL& material = model.materials.emplace_back();
+        material.name = Keep(std::string(from.attribute("DEF").value()));
+        material.values = Keep(std::move(values));
+        if (const pugi::xml_node picture = file.Child(look, "ImageTexture"))
+            material.maps = Keep(std::vector{ReadMap(file, look, picture)});
+        return place->second;
     }
-    constexpr const char* LISTS[][3] = {{"TextureCoordinate", "texCoordIndex", ""},
-                                        {"Color", "colorIndex", "colorPerVertex"},
-                                        {"ColorRGBA", "colorIndex", "colorPerVertex"},
-                                        {"Normal", "normalIndex", "normalPerVertex"}};
-    for (const auto& [list, index, isEach] : LISTS) // without an index they go by the points
-        if (set.child(list) && !*set.attribute(index).value() &&
-            set.attribute(isEach).as_bool(true)) {
-            set.remove_attribute(index);
-            set.append_attribute(index) = old.c_str();
-        }
-    set.attribute("coordIndex") = corners.c_str();
-    points = places.c_str();
-}
 
-// Assimp has one colour, normal and texture point for each point, whatever its faces say.
-void SplitPoints(const pugi::xml_node& x3d)
-{
-    std::unordered_map<std::string, std::string> shared;
-    for (const pugi::xpath_node& list : x3d.select_nodes("//Coordinate[@DEF]"))
-        shared.emplace(list.node().attribute("DEF").value(),
-                       list.node().attribute("point").value());
-    for (const pugi::xpath_node& place : x3d.select_nodes("//Coordinate[@USE]")) {
-        pugi::xml_node list = place.node();
-        pugi::xml_attribute points = list.append_attribute("point");
-        points = shared[list.attribute("USE").value()].c_str();
-        list.remove_attribute("USE");
-        if (place.parent().attribute("coordIndex"))
-            SplitPoints(place.parent(), points); // many may share one long list
+    MODELMAP ReadMap(const X3DFILE& file, const pugi::xml_node& look, const pugi::xml_node& picture)
+    {
+        const std::string name = ChooseAddress(picture.attribute("url"));
+        const auto [place, isNew] = pictures.try_emplace(name, uint32_t(model.pictures.size()));
+        if (isNew)
+            model.pictures.push_back({Keep(std::string(name)), Keep(files.Find(name)), {}});
+        MODELMAP map;
+        map.map = MAP_DIFFUSE;
+        map.picture = place->second;
+        map.flags = (picture.attribute("repeatS").as_bool(true) ? 0u : MAPFLAG_CLAMPU) |
+                    (picture.attribute("repeatT").as_bool(true) ? 0u : MAPFLAG_CLAMPV);
+        SetMatrix(map, file.Child(look, "TextureTransform"));
+        return map;
     }
-    for (const pugi::xpath_node& set :
-         x3d.select_nodes("//IndexedFaceSet[@texCoordIndex or @colorIndex or @normalIndex or "
-                          "@colorPerVertex='false' or @normalPerVertex='false']"))
-        if (const pugi::xml_attribute points = set.node().child("Coordinate").attribute("point"))
-            SplitPoints(set.node(), points);
-}
 
-// Assimp leaves out what stands in some groups, and fails at metadata and at empty ones.
-void MendGroups(const pugi::xml_node& x3d)
-{
-    for (const pugi::xpath_node& group :
-         x3d.select_nodes("//Anchor|//Billboard|//CADAssembly|//CADFace|//CADLayer|//CADPart|"
-                          "//Collision|//LOD")) {
-        pugi::xml_node node = group.node();
-        const bool isChoice = std::string_view(node.name()) == "LOD";
-        if (isChoice)
-            node.append_attribute("whichChoice") = 0; // the finest one
-        node.set_name(isChoice ? "Switch" : "Transform");
-    }
-    for (const pugi::xpath_node& note : x3d.select_nodes(
-             "//*[starts-with(name(), 'Metadata')][not(starts-with(name(..), 'Metadata'))]"))
-        note.parent().remove_child(note.node());
-    for (const pugi::xpath_node& group :
-         x3d.select_nodes("//*[not(*)][not(@USE)][self::Group or self::Transform or "
-                          "self::StaticGroup or self::Switch]"))
-        group.node().append_child("WorldInfo"); // which nobody sees
-}
-
-// Assimp loses what follows a group that stands in a second place, so there it gets a copy.
-void CopyGroups(const pugi::xml_node& x3d)
-{
-    constexpr size_t MOST = 1 << 20; // parts of copies, which may hold copies themselves
-    std::unordered_map<std::string_view, pugi::xml_node> groups;
-    for (const pugi::xpath_node& group : x3d.select_nodes("//*[@DEF]"))
-        groups.emplace(group.node().attribute("DEF").value(), group.node());
-    pugi::xpath_node_set places =
-        x3d.select_nodes("//*[@USE][not(*)][self::Group or self::Transform or self::StaticGroup or "
-                         "self::Switch or self::Shape]");
-    places.sort();
-    size_t count = 0;
-    for (const pugi::xpath_node& place : places) {
-        const pugi::xml_node group = groups[place.node().attribute("USE").value()];
-        if (std::string_view(group.name()) == "Shape") // Assimp finds it, but not a turned cone
-            continue;
-        count += group.select_nodes(".//*").size();
-        if (count > MOST)
-            throw std::runtime_error("it has too many copies of its parts");
-        if (group && place.parent().insert_copy_before(group, place.node()))
-            place.parent().remove_child(place.node());
-    }
-}
+    const ModelFiles& files;
+    std::vector<STEP> steps;
+    std::vector<uint32_t> open; // steps that are still to be done, the next one at the end
+    std::vector<MODELLIGHT> lights;
+    std::map<std::pair<pugi::xml_node, pugi::xml_node>, uint32_t> meshes; // by shape and look
+    std::map<std::pair<pugi::xml_node, bool>, uint32_t> materials; // by look; with colours or not
+    std::map<std::string, uint32_t> pictures;
+};
 
 } // namespace
 
-bool MendX3d(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result)
+MODEL ReadX3d(std::span<const char> bytes, const ModelFiles& files)
 {
-    result.unit = document.select_node("/X3D/head/unit[@category='length']/@conversionFactor")
-                      .attribute()
-                      .as_float(1); // metres
-    MendShapes(document);
-    SplitPoints(document);
-    MendGroups(document);
-    CopyGroups(document);
-    ChooseAddresses(document, files);
-    return true;
+    READER reader(files);
+    reader.Read(bytes);
+    return std::move(reader.model);
 }

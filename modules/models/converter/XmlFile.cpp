@@ -11,11 +11,11 @@ namespace
 constexpr struct {
     std::string_view type;
     decltype(MendAmf)* mend;
-} FORMATS[] = {{"amf", MendAmf}, {"dae", MendCollada}, {"x3d", MendX3d}};
+} FORMATS[] = {{"amf", MendAmf}, {"dae", MendCollada}};
 
 } // namespace
 
-XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFiles& files)
+XMLFILE ReadXml(std::span<const char> file, std::string_view type)
 {
     if (type == "amf" && std::string_view(file.data(), file.size()).starts_with("PK"))
         file = Keep(Unzip(""));
@@ -23,7 +23,7 @@ XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFi
     for (const auto& [name, mend] : FORMATS) {
         pugi::xml_document document;
         if (name != type || !document.load_buffer(file.data(), file.size()) ||
-            !mend(document, files, result))
+            !mend(document, result))
             continue;
         std::ostringstream text;
         document.save(text, "", pugi::format_raw);

@@ -8,8 +8,6 @@
 #include <string_view>
 #include <unordered_map>
 
-class ModelFiles;
-
 struct XMLFILE {
     std::span<const char> text;
     float unit = 0;                                     // metres; 0: not known
@@ -17,9 +15,8 @@ struct XMLFILE {
 };
 
 // Files of other types are taken as they are.
-XMLFILE ReadXml(std::span<const char> file, std::string_view type, const ModelFiles& files);
+XMLFILE ReadXml(std::span<const char> file, std::string_view type);
 
 // They tell whether they have changed the document.
-bool MendAmf(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
-bool MendCollada(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
-bool MendX3d(const pugi::xml_document& document, const ModelFiles& files, XMLFILE& result);
+bool MendAmf(const pugi::xml_document& document, XMLFILE& result);
+bool MendCollada(const pugi::xml_document& document, XMLFILE& result);

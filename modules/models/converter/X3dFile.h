@@ -1,0 +1,112 @@
+// An XML file of X3D. Its nodes have fields, which are attributes, and can stand for others.
+#pragma once
+
+#include "Math/E3GCPoint.h"
+
+#include <assimp/types.h>
+#include <charconv>
+#include <cstring>
+#include <map>
+#include <pugixml.hpp>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+// White space and commas may lie between the numbers.
+template<class Number> std::vector<Number> ReadNumbers(const pugi::xml_attribute& field)
+{
+    std::vector<Number> numbers;
+    const char* next = field.value();
+    const char* const end = next + strlen(next);
+    for (Number number = 0;; number = 0) {
+        next += strspn(next, " \t\r\n,+");
+        const char* const start = next;
+        next = std::from_chars(start, end, number).ptr;
+        if (next == start)
+            return numbers;
+        numbers.push_back(number);
+    }
+}
+
+inline std::vector<POINT3D> ReadPoints(const pugi::xml_attribute& field)
+{
+    const std::vector<float> numbers = ReadNumbers<float>(field);
+    std::vector<POINT3D> points(numbers.size() / 3);
+    for (size_t i = 0; i < points.size(); ++i)
+        points[i] = {numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2]};
+    return points;
+}
+
+inline std::vector<POINT2D> ReadPlaces(const pugi::xml_attribute& field)
+{
+    const std::vector<float> numbers = ReadNumbers<float>(field);
+    std::vector<POINT2D> places(numbers.size() / 2);
+    for (size_t i = 0; i < places.size(); ++i)
+        places[i] = {numbers[2 * i], numbers[2 * i + 1]};
+    return places;
+}
+
+inline POINT3D ReadPoint(const pugi::xml_attribute& field, const POINT3D& otherwise)
+{
+    const std::vector<POINT3D> points = ReadPoints(field);
+    return points.empty() ? otherwise : points[0];
+}
+
+inline POINT2D ReadPlace(const pugi::xml_attribute& field, const POINT2D& otherwise)
+{
+    const std::vector<POINT2D> places = ReadPlaces(field);
+    return places.empty() ? otherwise : places[0];
+}
+
+inline std::vector<aiMatrix4x4> ReadTurns(const pugi::xml_attribute& field)
+{
+    const std::vector<float> numbers = ReadNumbers<float>(field);
+    std::vector<aiMatrix4x4> turns(numbers.size() / 4);
+    for (size_t i = 0; i < turns.size(); ++i) {
+        aiVector3D axis(numbers[4 * i], numbers[4 * i + 1], numbers[4 * i + 2]);
+        if (axis.SquareLength() > 0)
+            aiMatrix4x4::Rotation(numbers[4 * i + 3], axis.Normalize(), turns[i]);
+    }
+    return turns;
+}
+
+class X3DFILE
+{
+public:
+    explicit X3DFILE(pugi::xml_document&& from) : document(std::move(from))
+    {
+        for (const pugi::xpath_node& node : document.select_nodes("//*[@DEF]"))
+            names.emplace(node.node().attribute("DEF").value(), node.node());
+    }
+
+    pugi::xml_node GetRoot() const { return document.document_element(); }
+
+    // What the node stands for; itself, mostly. Some programs use names that they never gave.
+    pugi::xml_node Follow(const pugi::xml_node& node) const
+    {
+        const pugi::xml_attribute name = node.attribute("USE");
+        const auto found = name ? names.find(name.value()) : names.end();
+        return !name ? node : found == names.end() ? pugi::xml_node() : found->second;
+    }
+
+    pugi::xml_node Child(const pugi::xml_node& node, const char* name) const
+    {
+        return Follow(node.child(name));
+    }
+
+    // Of a list in a child, which many nodes may share.
+    const std::vector<POINT3D>& GetPoints(const pugi::xml_node& node, const char* child,
+                                          const char* field) const
+    {
+        const pugi::xml_node list = Child(node, child);
+        const auto [place, isNew] = points.try_emplace(list);
+        if (isNew)
+            place->second = ReadPoints(list.attribute(field));
+        return place->second;
+    }
+
+private:
+    pugi::xml_document document;
+    std::unordered_map<std::string_view, pugi::xml_node> names;
+    mutable std::map<pugi::xml_node, std::vector<POINT3D>> points;
+};
