@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace
 {
@@ -17,11 +18,11 @@ bool GetCamera(V4CCameraInfo& camera)
     return model && model->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) == 0;
 }
 
-void SetCamera(V4CRuntimeInstance* instance, V4CCameraInfo& camera)
+void SetCamera(V4CCameraInfo& camera)
 {
     camera.clipValid = false; // near and far follow the model
     camera.widthInPoints = camera.heightInPoints = 0;
-    instance->SetParameter(V4E_PARAMETER_CAMERA, &camera);
+    model->SetParameter(V4E_PARAMETER_CAMERA, &camera);
     Redraw();
 }
 
@@ -73,6 +74,47 @@ double ShownWidth(const V4CCameraInfo& camera)
     return shown * width / bound;
 }
 
+struct FIT {
+    double size[3] = {};  // of the box around all that wasn't hidden
+    V4CCameraInfo camera; // as it was then
+} lastFit;
+
+double GetShownSize(char axis)
+{
+    return EvaluateNumber(std::string("(function (box) { return box.max.") + axis + " - box.min." +
+                          axis + " })(scene.computeBoundingBox())");
+}
+
+// From the middle of the box, which is the camera's eye as yet, to where the view shows it all.
+void StepBack(V4CCameraInfo camera)
+{
+    constexpr double FILLED = 0.95; // of the view
+    int width, height;
+    GetViewSize(width, height);
+    const double bound = std::min(width, height), slope = std::tan(camera.fieldOfView / 2);
+    double widest = 0, distance = 0;
+    for (int corner = 0; corner < 8; ++corner) {
+        double place[3] = {}; // along the rows of the frame
+        for (const int row : {SIDE, UP, AHEAD})
+            for (int axis = 0; axis < 3; ++axis)
+                place[row] += camera.frame[row][axis] * lastFit.size[axis] *
+                              (corner >> axis & 1 ? 0.5 : -0.5);
+        const double aside =
+            std::max(std::abs(place[SIDE]) * bound / width, std::abs(place[UP]) * bound / height) /
+            FILLED;
+        widest = std::max(widest, aside);
+        distance = std::max(distance, aside / slope - place[AHEAD]);
+    }
+    if (distance > 0) { // else there is nothing to see
+        camera.targetDistance = distance;
+        camera.orthographicScale = 1 / (2 * widest);
+    }
+    camera.binding = V4E_BINDING_MIN; // a camera of the model may have left another one
+    Advance(camera, camera.frame[AHEAD], -camera.targetDistance);
+    SetCamera(camera);
+    GetCamera(lastFit.camera = {}); // which has a scale only without perspective
+}
+
 } // namespace
 
 void Turn(double right, double down)
@@ -81,7 +123,7 @@ void Turn(double right, double down)
     if (!GetCamera(camera))
         return;
     TurnAboutTarget(camera, right, down);
-    SetCamera(model, camera);
+    SetCamera(camera);
 }
 
 void Pan(double right, double down)
@@ -93,7 +135,7 @@ void Pan(double right, double down)
     Advance(camera, camera.frame[SIDE],
             right * width); // the model goes right when the eye goes left
     Advance(camera, camera.frame[UP], down * width);
-    SetCamera(model, camera);
+    SetCamera(camera);
 }
 
 void Zoom(double factor)
@@ -118,38 +160,47 @@ void Zoom(double factor)
     }
     Advance(camera, camera.frame[AHEAD], camera.targetDistance - distance);
     camera.targetDistance = distance;
-    SetCamera(model, camera);
+    SetCamera(camera);
 }
 
-void FitModel(V4CRuntimeInstance* instance)
+void FitModel()
 {
-    V4CCameraInfo camera, fitted;
-    if (instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0 ||
-        instance->GetParameter(V4E_PARAMETER_SUGGESTEDCAMERA, &fitted, nullptr) != 0)
+    V4CCameraInfo camera, suggested;
+    if (!GetCamera(camera) ||
+        model->GetParameter(V4E_PARAMETER_SUGGESTEDCAMERA, &suggested, nullptr) != 0)
         return;
     // It looks from elsewhere at the middle of all that isn't hidden.
-    Advance(fitted, fitted.frame[AHEAD], fitted.targetDistance);
+    Advance(suggested, suggested.frame[AHEAD], suggested.targetDistance);
     for (const int row : {SIDE, UP, AHEAD})
-        std::copy_n(camera.frame[row], 3, fitted.frame[row]);
-    fitted.targetDistance *= 1.05; // the runtime's cameras cut off what is nearest in some models
-    Advance(fitted, fitted.frame[AHEAD], -fitted.targetDistance);
-    SetCamera(instance, fitted);
+        std::copy_n(camera.frame[row], 3, suggested.frame[row]);
+    for (int axis = 0; axis < 3; ++axis)
+        lastFit.size[axis] = GetShownSize("xyz"[axis]);
+    StepBack(suggested);
 }
 
-void LookFrom(V4CRuntimeInstance* instance, int standardView)
+void FitAgain()
+{
+    V4CCameraInfo camera;
+    if (!GetCamera(camera) || camera.orthographicScale != lastFit.camera.orthographicScale ||
+        std::memcmp(camera.frame, lastFit.camera.frame, sizeof camera.frame) != 0)
+        return;
+    Advance(camera, camera.frame[AHEAD], camera.targetDistance);
+    StepBack(camera);
+}
+
+void LookFrom(int standardView)
 {
     constexpr double RIGHT = 0.52, ABOVE = 0.35; // 30 and 20 degrees
     V4CCameraInfo camera;
-    if (!instance || instance->GetParameter(V4E_PARAMETER_CAMERA, &camera, nullptr) != 0)
+    if (!GetCamera(camera))
         return;
     const bool isFree = standardView == V4E_VIEW_NONE; // it shows the front, one side and the top
     camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;
-    camera.binding = V4E_BINDING_MIN; // a camera of the model may have left another one
-    instance->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &camera, nullptr); // it stands far away
+    model->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &camera, nullptr); // it stands far away
     if (isFree)
         TurnAboutTarget(camera, RIGHT, ABOVE);
-    SetCamera(instance, camera);
-    FitModel(instance);
+    SetCamera(camera);
+    FitModel();
 }
 
 void LookThrough(void* cameraNode)
@@ -166,11 +217,11 @@ void LookThrough(void* cameraNode)
     for (int axis = 0; axis < 3; ++axis)
         distance += camera.frame[AHEAD][axis] * (whole.frame[EYE][axis] - camera.frame[EYE][axis]);
     camera.targetDistance = std::max(camera.targetDistance, distance);
-    SetCamera(model, camera);
+    SetCamera(camera);
 }
 
-void FitAll(const COMMAND&, bool) { LookFrom(model, V4E_VIEW_NONE); }
-void StandardView(const COMMAND& command, bool) { LookFrom(model, command.value); }
+void FitAll(const COMMAND&, bool) { LookFrom(V4E_VIEW_NONE); }
+void StandardView(const COMMAND& command, bool) { LookFrom(command.value); }
 
 void SwitchProjection(const COMMAND&, bool)
 {

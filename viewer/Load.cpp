@@ -291,7 +291,7 @@ static Loading OpenOne(const std::string& path, bool add, std::string& error)
         SetTitle(NameOf(path));
         shownName = std::filesystem::path(path).stem().string();
         Show(instance);
-        LookFrom(instance, V4E_VIEW_NONE); // the tools wait for a first camera
+        LookFrom(V4E_VIEW_NONE); // the tools wait for a first camera
         RepeatChoices();
     }
     EnableCommands();
@@ -326,7 +326,7 @@ void OpenFiles(const std::vector<std::string>& paths)
             errors += (errors.empty() ? "" : "\n") + error;
     }
     if (hasModel)
-        LookFrom(model, V4E_VIEW_NONE); // now all of them fit
+        LookFrom(V4E_VIEW_NONE); // now all of them fit
     if (!errors.empty())
         Complain(errors);
 }

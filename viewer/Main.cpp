@@ -50,9 +50,9 @@ OPTIONS ReadOptions(int& count, char**& arguments)
 }
 
 // False, with words, when an option makes no sense.
-bool Apply(const OPTIONS& options, V4CRuntimeInstance* instance, std::string& error)
+bool Apply(const OPTIONS& options, std::string& error)
 {
-    if (options.script && !RunFile(instance, options.script, error)) {
+    if (options.script && !RunFile(model, options.script, error)) {
         if (error.empty())
             error = "The script failed.";
         return false;
@@ -60,17 +60,17 @@ bool Apply(const OPTIONS& options, V4CRuntimeInstance* instance, std::string& er
     if (options.time != 0) {
         V4CPlayState state;
         state.mode = V4E_PLAY_LOOP;
-        instance->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
-        instance->TimeStep(1); // the clock starts here
-        instance->TimeStep(1 + static_cast<unsigned long>(options.time * 1000));
+        model->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
+        model->TimeStep(1); // the clock starts here
+        model->TimeStep(1 + static_cast<unsigned long>(options.time * 1000));
         state.mode = V4E_PLAY_OFF;
-        instance->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
+        model->SetParameter(V4E_PARAMETER_PLAYSTATE, &state);
     }
     if (!options.view)
         return true;
     for (const NAMEDVIEW& view : views)
         if (std::string(options.view) == view.name) {
-            LookFrom(instance, view.view);
+            LookFrom(view.view);
             return true;
         }
     error = std::string("There is no view called ") + options.view + ".";
@@ -89,20 +89,19 @@ int Paint(const OPTIONS& options)
         g_printerr("--size takes a width and a height, such as 1280x800.\n");
         return 1;
     }
-    V4CRuntimeInstance* const instance = NewInstance();
-    std::string error = instance ? "" : "There is no memory.";
-    if (instance)
-        instance->SetViewport(nullptr, 0, 0, width, height, width, height, 0, 0, 0, 0);
-    bool isDone = instance;
+    model = NewInstance();
+    std::string error = model ? "" : "There is no memory.";
+    SetViewSize(width, height);
+    bool isDone = model;
     for (char** path = options.models; isDone && *path; ++path)
-        isDone = Load(instance, *path, path != options.models, error) == Loading::Done;
+        isDone = Load(model, *path, path != options.models, error) == Loading::Done;
     if (isDone) {
         error.clear(); // what a model lacks is printed already
-        LookFrom(instance, V4E_VIEW_NONE);
+        LookFrom(V4E_VIEW_NONE);
     }
-    isDone = isDone && Apply(options, instance, error) &&
-             SavePicture(instance, options.output, width, height, error);
-    V4CRetireInstanceRT(instance);
+    isDone =
+        isDone && Apply(options, error) && SavePicture(model, options.output, width, height, error);
+    V4CRetireInstanceRT(std::exchange(model, nullptr));
     if (!isDone)
         g_printerr("%s\n", error.c_str());
     return isDone ? 0 : 1;
@@ -121,7 +120,7 @@ int main(int count, char** arguments)
         paths.push_back(*path);
     OpenFiles(paths);
     std::string error;
-    if (model && !Apply(options, model, error))
+    if (model && !Apply(options, error))
         Complain(error);
     if (model)
         RefreshParts();

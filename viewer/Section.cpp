@@ -155,7 +155,7 @@ GtkWidget* MakeSection()
     });
     AddButton("Look at It", [](GtkAction*, void*) {
         model->SetParameter(V4E_PARAMETER_FACECROSSSECTION, nullptr);
-        FitModel(model);
+        FitModel();
     });
     plane = gtk_toggle_action_new("Plane", "Plane", nullptr, nullptr);
     AddButton(gtk_check_button_new(), GTK_ACTION(plane), PlaneTicked);

@@ -13,6 +13,7 @@ namespace
 {
 
 GtkWidget* layout;
+int viewWidth = 640, viewHeight = 480; // until GTK has laid it out
 bool isFrameWanted = false;
 
 // --- What the runtime asks this program
@@ -33,20 +34,12 @@ void ParameterChanged(V4EParameterSelector selector, void*)
 
 // --- Frames
 
-void SetSize(int width, int height)
+void Resized(GtkWidget*, GdkRectangle* place, void*)
 {
-    if (!model || width < 1 || height < 1)
-        return;
-    const double points = 72 / gdk_screen_get_resolution(gdk_screen_get_default());
-    model->SetViewport(layout, 0, 0, width, height, width * points, height * points, 0, 0, 0, 0);
-    // The runtime's window takes no input and is insensitive, which also refuses dropped files.
-    gtk_container_foreach(
-        GTK_CONTAINER(layout),
-        [](GtkWidget* child, void*) { gtk_widget_set_sensitive(child, TRUE); }, nullptr);
-    Redraw();
+    SetViewSize(place->width, place->height);
+    if (!IsBusy())
+        FitAgain();
 }
-
-void Resized(GtkWidget*, GdkRectangle* place, void*) { SetSize(place->width, place->height); }
 
 // All that happens by itself happens here: scripts' timers, the animation, and painting when the
 // runtime or this program has changed something.
@@ -203,20 +196,31 @@ void Show(V4CRuntimeInstance* instance)
     RemoveAdded();
     V4CRuntimeInstance* const previous = std::exchange(model, instance);
     V4CRetireInstanceRT(previous);
-    int width, height;
-    GetViewSize(width, height);
-    SetSize(width, height);
+    SetViewSize(viewWidth, viewHeight);
 }
 
 void Redraw() { isFrameWanted = true; }
 
+void SetViewSize(int width, int height)
+{
+    viewWidth = width, viewHeight = height;
+    if (!model || width < 1 || height < 1)
+        return;
+    const double points = // of a pixel; a picture has no resolution
+        layout ? 72 / gdk_screen_get_resolution(gdk_screen_get_default()) : 1;
+    model->SetViewport(layout, 0, 0, width, height, width * points, height * points, 0, 0, 0, 0);
+    // The runtime's window takes no input and is insensitive, which also refuses dropped files.
+    if (layout)
+        gtk_container_foreach(
+            GTK_CONTAINER(layout),
+            [](GtkWidget* child, void*) { gtk_widget_set_sensitive(child, TRUE); }, nullptr);
+    Redraw();
+}
+
 void GetViewSize(int& width, int& height)
 {
-    GtkAllocation place{0, 0, 640, 480};
-    if (layout)
-        gtk_widget_get_allocation(layout, &place);
-    width = place.width;
-    height = place.height;
+    width = viewWidth;
+    height = viewHeight;
 }
 
 void FocusView() { gtk_widget_grab_focus(layout); }

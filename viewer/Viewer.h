@@ -41,6 +41,7 @@ GtkWidget* AddToolButton(GtkAction* action);
 
 extern V4CRuntimeInstance* model; // the instance that is shown; null before the first model
 GtkWidget* MakeView();
+void SetViewSize(int width, int height);
 void GetViewSize(int& width, int& height);
 V4CRuntimeInstance* NewInstance();                 // with the callbacks of this program
 void Show(V4CRuntimeInstance* instance);           // in place of the shown one, which ends
@@ -71,10 +72,11 @@ V4CRuntimeStream* OpenResource(const wchar_t* name, void*); // a file beside the
 
 void Turn(double right, double down); // radians
 void Pan(double right, double down);
-void Zoom(double factor);                                      // above 1: nearer
-void LookFrom(V4CRuntimeInstance* instance, int standardView); // the whole model fits
+void Zoom(double factor);        // above 1: nearer
+void LookFrom(int standardView); // the whole model fits
 void LookThrough(void* cameraNode);
-void FitModel(V4CRuntimeInstance* instance); // from where the camera looks now
+void FitModel(); // from where the camera looks now
+void FitAgain(); // in a view of another size, if nobody has moved the camera since
 
 // --- Display
 

@@ -777,14 +777,38 @@ TEST_F(Viewer, HidesAndShowsParts)
     EXPECT_EQ(CountShown(), both);
 }
 
-TEST_F(Viewer, FitsWhatIsNotHidden)
+TEST_F(Viewer, FillsTheViewWithWhatIsNotHidden)
 {
+    const auto expectFilled = [](const char* when) {
+        const std::vector<uint32_t> picture = Picture();
+        int width, height, left = INT_MAX, right = 0, top = INT_MAX, bottom = 0;
+        GetViewSize(width, height);
+        for (int i = 0; i < int(picture.size()); ++i)
+            if (picture[i] != picture[0]) {
+                left = std::min(left, i % width);
+                right = std::max(right, i % width);
+                top = std::min(top, i / width);
+                bottom = std::max(bottom, i / width);
+            }
+        EXPECT_NEAR(std::max(double(right - left) / width, double(bottom - top) / height), 0.95,
+                    0.02)
+            << when;
+    };
+    Choose("front");
+    expectFilled("a wide model");
+    Choose("parts");
+    expectFilled("a wider view");
+    Choose("parts");
+    expectFilled("a narrower view");
     ChoosePart(model->GetNodeByName("left"));
-    Choose("fit-part");
-    const double distance = Camera().targetDistance;
     Choose("show-only");
-    Choose("fit-all");
-    EXPECT_NEAR(Camera().targetDistance, distance, 0.1 * distance);
+    ChoosePart(nullptr);
+    Choose("front");
+    expectFilled("a part");
+    Choose("perspective");
+    Choose("front");
+    expectFilled("a part without perspective");
+    Choose("perspective");
     Choose("show-all");
 }
 
@@ -854,6 +878,7 @@ TEST_F(Viewer, ShowsTheLatestWordsOfTheConsole)
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 {
     Choose("console");
+    Settle(); // the view is smaller now
     const V4CCameraInfo before = Camera();
     Press(GDK_f);
     GtkWidget* const line = gtk_window_get_focus(GTK_WINDOW(window));
