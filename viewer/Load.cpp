@@ -438,7 +438,7 @@ void SaveModel(const COMMAND&, bool)
     BeginWork(WORK::SHOWNMODEL, "Saving " + NameOf(path) + ".");
     const bool isSaved = SaveFile(model, path, error);
     isSaving = false;
-    if (!isSaved && !isStopped)
+    if (!isSaved)
         StayOpen();
     const bool wasStopped = EndWork();
     if (isSaved)

@@ -12,7 +12,7 @@
 
 void MakeWindow();
 bool IsClosing();
-void StayOpen();                        // to say what has failed, though the window was closed
+void StayOpen();                        // though the window was closed: a model isn't saved
 void Tell(const std::string& text);     // in the last line
 void TellTool();                        // what the chosen one does
 void Complain(const std::string& text); // in the bar above the view, until it is closed

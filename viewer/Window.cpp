@@ -219,9 +219,9 @@ gboolean Key(GtkWidget*, GdkEventKey* event, void*)
 gboolean Close(GtkWidget*, GdkEvent*, void*)
 {
     isClosing = true;
-    if (IsSaving()) // the window closes when the file is complete
-        return TRUE;
-    if (IsBusy()) // the work ends first
+    if (IsSaving())
+        Tell("The window closes when the model is saved. Esc stops both.");
+    else if (IsBusy()) // the work ends first
         StopWork();
     else if (gtk_main_level())
         gtk_main_quit();

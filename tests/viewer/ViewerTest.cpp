@@ -1178,19 +1178,27 @@ TEST_F(Viewer, StopsWhenAModelIsSaved)
     EXPECT_TRUE(folder.Read("net.dae") == "old");
     EXPECT_FALSE(IsBusy());
 
-    Person hasty(folder.File("net.dae")); // closes the window meanwhile
-    hasty.thenDoes = [] {
-        const auto close = [](void*) -> gboolean {
-            gboolean isHandled;
-            if (IsBusy())
+    static bool thenStops; // who closes the window meanwhile
+    for (const bool stops : {true, false}) {
+        thenStops = stops;
+        Person hasty(folder.File("net.dae"));
+        hasty.thenDoes = [] {
+            const auto close = [](void*) -> gboolean {
+                gboolean isHandled;
+                if (!IsBusy())
+                    return TRUE;
                 g_signal_emit_by_name(window, "delete-event", nullptr, &isHandled);
-            return !IsBusy();
+                EXPECT_TRUE(Says(window, "The window closes when the model is saved."));
+                if (thenStops)
+                    PressButton(window, "Stop");
+                return FALSE;
+            };
+            g_timeout_add(1, close, nullptr);
         };
-        g_timeout_add(1, close, nullptr);
-    };
-    Choose("save-model");
-    EXPECT_TRUE(IsClosing());
-    EXPECT_TRUE(folder.Read("net.dae").ends_with("</COLLADA>\n"));
+        Choose("save-model");
+        EXPECT_EQ(IsClosing(), !stops);
+        EXPECT_EQ(folder.Read("net.dae").ends_with("</COLLADA>\n"), !stops);
+    }
     StayOpen();
 }
 
