@@ -40,9 +40,10 @@ bool V4CTeruInstance::LoadObject(e3_NODE** node, V4CRuntimeStream* stream, bool 
                                  V4CConversionSettings* settings)
 {
     return Serve(false, [&] {
-        if (!renderContext)
-            e3Error("No model can be loaded without a display. Were gtk_init and Init called?");
-        return renderContext && stream && renderContext->LoadObject(node, stream, add, settings);
+        if (renderContext)
+            return stream && renderContext->LoadObject(node, stream, add, settings);
+        e3Error("No model can be loaded without a display. Were gtk_init and Init called?");
+        return false;
     });
 }
 
