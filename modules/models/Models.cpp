@@ -90,15 +90,38 @@ std::string GetModelName(const E3FORMATROW& format, const std::filesystem::path&
            e3Narrow(extensions.substr(0, extensions.find(L',')).c_str());
 }
 
+// Around a sound model, in its world.
+BOX3D GetBounds(const MODEL& model)
+{
+    std::vector<BOX3D> boxes(model.meshes.size());
+    for (size_t i = 0; i < boxes.size(); ++i)
+        for (const POINT3D& point : model.meshes[i].points.elements)
+            boxes[i].Add(point);
+    BOX3D all;
+    std::vector<MATRIX3D> worlds;
+    for (const MODELNODE& node : model.nodes) {
+        MATRIX3D world = node.matrix;
+        if (node.parent != MODEL_NONE)
+            world.SetMul(node.matrix, worlds[node.parent]);
+        worlds.push_back(world);
+        if (node.mesh == MODEL_NONE || boxes[node.mesh].IsEmpty())
+            continue;
+        const auto& [min, max] = boxes[node.mesh];
+        for (int corner = 0; corner < 8; ++corner) {
+            const POINT3D place(corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y,
+                                corner & 4 ? max.z : min.z);
+            all.Add(world.PointTransform(place));
+        }
+    }
+    return all;
+}
+
 // Places are floats, which are coarse as far from the origin as coordinates of maps lie. 0: it
 // doesn't matter for a model of this size.
 double GetCoarseness(const MODEL& model)
 {
-    constexpr double MUCH = 3e-5; // of the size
-    BOX3D box;
-    for (const MODELMESH& mesh : model.meshes)
-        for (const POINT3D& point : mesh.points.elements)
-            box.Add(point);
+    constexpr double MUCH = 1e-4; // of the size
+    const BOX3D box = GetBounds(model);
     const double step = FLT_EPSILON * std::max(box.min.Length(), box.max.Length());
     const double size = (box.max - box.min).Length(); // 0 for a single point
     return size > 0 && step > MUCH * size ? step : 0;
@@ -128,7 +151,8 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     if (model.isCut)
         Tell(context, "warning", shownName + " ends too early: parts of the model may be missing");
     if (const std::string missing = builder.GetMissing(); !missing.empty())
-        Tell(context, "warning", shownName + " needs files that can't be found or read: " + missing);
+        Tell(context, "warning",
+             shownName + " needs files that can't be found or read: " + missing);
     if (const double step = GetCoarseness(model); step > 0) {
         std::ostringstream text;
         text << std::setprecision(3) << step;

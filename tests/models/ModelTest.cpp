@@ -754,13 +754,17 @@ TEST_F(ModelTest, AWarningTellsWhatIsLostFarFromTheOrigin)
     TempFolder folder;
     folder.Write("near.obj", "v 1000 0 0\nv 1012 0 0\nv 1012 9 0\nf 1 2 3\n");
     folder.Write("map.obj", "v 5410000 0 0\nv 5410012 0 0\nv 5410012 9 0\nf 1 2 3\n");
+    folder.Write("moved.x3d", "<X3D><Scene><Transform translation='5410000 0 0'><Shape>"
+                              "<IndexedFaceSet coordIndex='0 1 2 -1'>"
+                              "<Coordinate point='0 0 0 12 0 0 12 9 0'/></IndexedFaceSet>"
+                              "</Shape></Transform></Scene></X3D>");
     folder.Write("point.ply", "ply\nformat ascii 1.0\nelement vertex 1\nproperty float x\n"
                               "property float y\nproperty float z\nend_header\n5 5 5\n");
-    for (const char* const name : {"near.obj", "map.obj", "point.ply"})
+    for (const char* const name : {"near.obj", "map.obj", "moved.x3d", "point.ply"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
-    EXPECT_THAT(context.messages,
-                testing::ElementsAre(L"warning:map.obj lies so far from its origin that its "
-                                     L"lengths are wrong by up to 0.645"));
+    const std::wstring words = L" lies so far from its origin that its lengths are wrong by up to ";
+    EXPECT_THAT(context.messages, testing::ElementsAre(L"warning:map.obj" + words + L"0.645",
+                                                       L"warning:moved.x3d" + words + L"0.645"));
 }
 
 // The engine's faces have at most 16,383 corners.
