@@ -26,7 +26,7 @@ constexpr int BLOCKSIZE = 1 << 20;
 constexpr const char* NORESOURCES = "the system has no resources for it";
 
 // A damaged file may claim anything.
-constexpr uint64_t MEMORYMEGABYTES = 1024, MEMORYPERZIPPEDBYTE = 200;
+constexpr uint64_t MEMORYMEGABYTES = 1024;
 constexpr double SECONDS = 60, SECONDSPERMEGABYTE = 2;
 
 std::string ProgramPath()
@@ -132,7 +132,7 @@ bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
     char start[2] = {}; // of 3mf and amf files, mostly
     const bool isZipped =
         pread(input, start, sizeof start, 0) == sizeof start && start[0] == 'P' && start[1] == 'K';
-    const uint64_t perByte = isZipped ? MEMORYPERZIPPEDBYTE : CONVERTER_MEMORYPERBYTE;
+    const uint64_t perByte = isZipped ? CONVERTER_MEMORYPERPACKEDBYTE : CONVERTER_MEMORYPERBYTE;
     const uint64_t megabytes = MEMORYMEGABYTES + (perByte * size >> 20);
     std::vector<std::string> texts = arguments;
     texts.insert(texts.begin(), path);

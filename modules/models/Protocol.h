@@ -12,4 +12,4 @@ enum : int {
 constexpr uint8_t CONVERTER_DONE = 255;
 
 // The program may have so many times what it reads.
-constexpr uint64_t CONVERTER_MEMORYPERBYTE = 20;
+constexpr uint64_t CONVERTER_MEMORYPERBYTE = 20, CONVERTER_MEMORYPERPACKEDBYTE = 200;

@@ -430,6 +430,19 @@ TEST_F(GltfTest, OpensWhenItsNumbersLieInALargeFile)
     EXPECT_THAT(context.messages, testing::IsEmpty());
 }
 
+// These numbers are all 0, so unpacking them fails, but not for want of memory.
+TEST_F(GltfTest, PackedNumbersMayBecomeManyTimesAsLarge)
+{
+    folder.Write("packed.bin", "");
+    std::filesystem::resize_file(folder.File("packed.bin"), 10 << 20);
+    folder.Write("model.gltf", R"({"extensionsUsed":["EXT_meshopt_compression"],"nodes":[],
+        "buffers":[{"uri":"packed.bin"}],"bufferViews":[{"extensions":{"EXT_meshopt_compression":
+        {"buffer":0,"byteLength":10485760,"mode":"ATTRIBUTES","count":10000000,
+        "byteStride":160}}}]})");
+    EXPECT_FALSE(Load(folder.File("model.gltf")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::EndsWith(L"parts are damaged")));
+}
+
 TEST_F(GltfTest, SurfacesThatOnlyGlowHaveTheirPictureWhereItBelongs)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});

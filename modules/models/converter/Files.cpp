@@ -89,17 +89,16 @@ void GiveTime(size_t bytes)
     setrlimit(RLIMIT_CPU, &time);
 }
 
-// For a file beside the model; the module has given enough for the model itself.
-void GiveMemory(size_t bytes)
+} // namespace
+
+void GiveMemory(uint64_t bytes)
 {
     rlimit memory = {};
     getrlimit(RLIMIT_AS, &memory);
-    const rlim_t more = memory.rlim_cur + CONVERTER_MEMORYPERBYTE * bytes;
+    const rlim_t more = memory.rlim_cur + bytes;
     memory.rlim_cur = std::clamp(more, memory.rlim_cur, memory.rlim_max); // it may have no end
     setrlimit(RLIMIT_AS, &memory);
 }
-
-} // namespace
 
 ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::string folder)
     : model(std::move(model)), bytes(bytes), folder(std::move(folder))
@@ -124,7 +123,7 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file) {
         GiveTime(file->FileSize());
-        GiveMemory(file->FileSize());
+        GiveMemory(CONVERTER_MEMORYPERBYTE * file->FileSize());
     } else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own)) {
         missing.insert(own);
     }

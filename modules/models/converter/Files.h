@@ -4,10 +4,15 @@
 
 #include <assimp/DefaultIOSystem.h>
 #include <assimp/IOStream.hpp>
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+// The program may have so much more than the module has given it for the model itself: for files
+// beside it, and for what is packed.
+void GiveMemory(uint64_t bytes);
 
 class ModelFiles final : public Assimp::IOSystem
 {

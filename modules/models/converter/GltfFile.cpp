@@ -1,5 +1,6 @@
 #include "GltfFile.h"
 
+#include "../Protocol.h"
 #include "common/Saturate.h"
 #include "Files.h"
 #include "Foundation/E3GCWorkers.h"
@@ -224,6 +225,11 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
         else
             buffers.push_back(buffers.empty() ? chunks.bytes : std::span<const char>());
     }
+    if (std::ranges::any_of(root["extensionsUsed"].GetItems(), [](const GLTFVALUE& extension) {
+            return extension.GetText().ends_with("_compression");
+        }))
+        for (const std::span<const char> buffer : buffers)
+            GiveMemory(CONVERTER_MEMORYPERPACKEDBYTE * buffer.size());
     for (uint32_t i = 0; i < GetList("bufferViews").size(); ++i)
         if (const GLTFVALUE packed = At("bufferViews", i)["extensions"]["EXT_meshopt_compression"])
             views[i] = UnpackView(packed);
