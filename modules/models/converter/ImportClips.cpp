@@ -32,25 +32,6 @@ std::span<const MODELKEY> ImportKeys(const Key* keys, unsigned count, double rat
     return Keep(std::move(result));
 }
 
-// Keys of FBX files have only the shapes that change there. The others are on their way from the
-// key before to the next one.
-void FillGaps(std::span<const float> times, std::vector<float>& weights, size_t shapes)
-{
-    for (size_t shape = 0; shape < shapes; ++shape) {
-        const auto at = [&](size_t key) -> float& { return weights[key * shapes + shape]; };
-        for (size_t key = 0, next = 0; key < times.size(); ++key) {
-            if (!std::isnan(at(key)))
-                continue;
-            while (next < times.size() && (next <= key || std::isnan(at(next))))
-                ++next;
-            const bool isLast = next == times.size();
-            at(key) = key ? at(key - 1) : isLast ? 0 : at(next);
-            if (const float way = isLast || !key ? 0 : times[next] - times[key - 1]; way > 0)
-                at(key) = std::lerp(at(key), at(next), (times[key] - times[key - 1]) / way);
-        }
-    }
-}
-
 MODELBLENDS ImportBlends(const aiMeshMorphAnim& from, uint32_t node, size_t shapes, double rate)
 {
     std::vector<float> times, weights;
@@ -59,12 +40,11 @@ MODELBLENDS ImportBlends(const aiMeshMorphAnim& from, uint32_t node, size_t shap
         if (!std::isfinite(time))
             continue;
         times.push_back(time);
-        weights.resize(times.size() * shapes, NAN);
+        weights.resize(times.size() * shapes);
         for (unsigned i = 0; i < key.mNumValuesAndWeights; ++i)
             if (key.mValues[i] < shapes && std::isfinite(key.mWeights[i]))
                 weights[(times.size() - 1) * shapes + key.mValues[i]] = float(key.mWeights[i]);
     }
-    FillGaps(times, weights, shapes);
     return {node, Keep(std::move(times)), Keep(std::move(weights))};
 }
 

@@ -9,12 +9,12 @@
 // CONVERTER_DONE when the answer is complete.
 #include "../Protocol.h"
 #include "Export.h"
+#include "Fbx.h"
 #include "Files.h"
 #include "GltfReader.h"
 #include "Import.h"
 #include "ModelFile.h"
 #include "Obj.h"
-#include "Pivots.h"
 #include "Stl.h"
 #include "ThreeMf.h"
 #include "X3d.h"
@@ -120,18 +120,16 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 // Null for a file without a model.
-const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
-                         const std::string& name)
+aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const std::string& name)
 {
     importer.SetIOHandler(new ModelFiles(files));
     importer.SetProgressHandler(new Progress);
     importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, !name.ends_with(".bvh"));
+    importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false); // as nodes
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
     const std::string_view type = TypeOf(name);
-    if (type == "fbx")
-        MergePivots(*scene);
     PutUsedCoordinatesFirst(*scene);
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
         // Blender shows colours of corners only on demand, and AMF parts without a colour get one
@@ -141,7 +139,7 @@ const aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files,
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     }
     CutLargeFaces(*scene);
-    return scene;
+    return importer.GetOrphanedScene();
 }
 
 std::optional<MODEL> ReadFastObj(std::span<const char> file, const std::string& name,
@@ -173,8 +171,12 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     MODEL model;
     const ModelFiles files(name, file, folder);
     const XMLFILE xml = ReadXml(file, type);
-    auto& importer = *new Assimp::Importer; // has the scene
-    const aiScene* const scene = LoadScene(importer, ModelFiles(name, xml.text, folder), name);
+    std::optional<FBXREADER> fbx;
+    if (type == "fbx")
+        fbx.emplace(file);
+    auto& importer = *new Assimp::Importer; // has the error
+    aiScene* const scene =
+        LoadScene(importer, ModelFiles(name, fbx ? fbx->HideClips(file) : xml.text, folder), name);
     if (!scene) {
         model.error = importer.GetErrorString();
         if (model.error.starts_with("No suitable reader")) // it names no reason
@@ -183,6 +185,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
             model.error = "the file holds no model";
         return model;
     }
+    if (fbx)
+        fbx->PlaceNodes(*scene);
     const IMPORTER import{*scene, files, type};
     import.ImportMaterials(model);
     if (!import.ImportNodes(model)) {
@@ -190,7 +194,10 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         model.error = "its nodes are nested too deep";
         return model;
     }
-    import.ImportClips(model);
+    if (fbx)
+        fbx->ImportClips(model);
+    else
+        import.ImportClips(model);
     model.isCut = type == "ifc" && !files.Mentions("END-ISO-10303-21");
     if (xml.unit > 0)
         model.unit = xml.unit;

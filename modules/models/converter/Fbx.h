@@ -1,0 +1,54 @@
+// Parts of FBX files and their clips. Assimp reads the rest, but moves what hangs on a part with
+// its mesh, mixes up parts of one name, and goes straight from key to key.
+#pragma once
+
+#include "FbxPart.h"
+#include "Model.h"
+
+#include <assimp/scene.h>
+#include <map>
+#include <set>
+
+struct FBXOBJECT {
+    struct CHILD {
+        const FBXOBJECT* object;
+        std::string_view property; // that it moves; may be empty
+    };
+
+    bool IsA(std::string_view kind) const { return node && node->name == kind; }
+    std::vector<const FBXOBJECT*> GetAll(std::string_view kind) const; // of its children
+
+    const FBXNODE* node = nullptr; // null if the file lacks it
+    std::vector<CHILD> children;
+};
+
+class FBXREADER
+{
+public:
+    explicit FBXREADER(std::span<const char> file);
+
+    // The file for Assimp, which would read them all the same.
+    std::span<const char> HideClips(std::span<const char> bytes) const;
+
+    // Before the scene is imported: nodes come to their places, meshes get their shape.
+    void PlaceNodes(aiScene& scene);
+
+    void ImportClips(MODEL& model) const; // after the nodes
+
+private:
+    struct CLIP {
+        double start = 0, end = 0;        // seconds
+        std::set<const FBXOBJECT*> moves; // each has the curves of a property
+    };
+
+    FBXPART GetPart(const FBXOBJECT& object) const;
+    CLIP GetClip(const FBXOBJECT& stack) const;
+    void ImportTracks(uint32_t node, const CLIP& clip, MODELCLIP& to) const;
+    void ImportBlends(uint32_t node, const CLIP& clip, size_t shapes, MODELCLIP& to) const;
+
+    FBXNODE file;
+    FBXPART standard;                              // for what a part doesn't tell
+    std::map<std::string_view, FBXOBJECT> objects; // by id
+    const FBXOBJECT* top = nullptr;
+    std::vector<const FBXOBJECT*> parts; // of each node of the scene; null for none
+};
