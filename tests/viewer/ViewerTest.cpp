@@ -7,6 +7,7 @@
 #include "VirtualDisplay.h"
 
 #include <array>
+#include <climits>
 #include <cmath>
 #include <csignal>
 #include <cstring>
