@@ -10,7 +10,7 @@ foreach(file TeruRTConfig.cmake TeruRT.pc)
     configure_file(install/${file}.in ${CMAKE_BINARY_DIR}/${file} @ONLY)
 endforeach()
 include(CMakePackageConfigHelpers)
-write_basic_package_version_file(${CMAKE_BINARY_DIR}/TeruRTConfigVersion.cmake VERSION 1.0
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/TeruRTConfigVersion.cmake
                                  COMPATIBILITY SameMajorVersion)
 install(FILES ${CMAKE_BINARY_DIR}/TeruRTConfig.cmake ${CMAKE_BINARY_DIR}/TeruRTConfigVersion.cmake
         DESTINATION lib/cmake/TeruRT)
