@@ -337,9 +337,9 @@ struct V4CRenderModeInfo {
     int mode = V4E_RENDER_DEFAULT; // that of the scene
     double firstColor[3] = {};     // of lines and points
     double secondColor[3] = {};    // of the faces of boxes
-    double transparency = 0;       // how much of the faces shows: 0 nothing, 1 all
+    double transparency = 0.5;     // how much of the faces shows: 0 nothing, 1 all
     double spare = -1;
-    double lineAngle = 0; // degrees: edges that bend more are drawn
+    double lineAngle = 45; // degrees: edges that bend more are drawn
 };
 
 // A plane that cuts the model open.
