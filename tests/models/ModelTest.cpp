@@ -588,16 +588,16 @@ TEST_F(ModelTest, TrianglesMeetWhereZerosDiffer)
     stl.append(reinterpret_cast<const char*>(&count), sizeof count);
     for (const float sign : {1.f, -1.f}) {
         const POINT3D triangle[] = {
-            {0, 0, sign}, {sign * 0, sign * 0, 0}, {sign, 0, 0}, {sign * 1e-17f, 1, sign * 0}};
+            {0, 0, sign}, {sign * 1e-17f, sign * 0, 0}, {sign, 0, 0}, {sign * 1e-17f, 1, sign * 0}};
         stl.append(reinterpret_cast<const char*>(triangle), sizeof triangle).append(2, '\0');
     }
     const std::pair<const char*, std::string> files[] = {
         {"a.obj",
-         "v 0 0 0\nv 1 0 0\nv 0 1 0\nv -0 -0 -0\nv -1 0 0\nv 1e-17 1 -0\nf 1 2 3\nf 4 6 5\n"},
+         "v 0 0 0\nv 1 0 0\nv 0 1 0\nv -0 -0 1e-17\nv -1 0 0\nv 1e-17 1 -0\nf 1 2 3\nf 4 6 5\n"},
         {"a.ply",
          "ply\nformat ascii 1.0\nelement vertex 6\nproperty float x\nproperty float y\n"
          "property float z\nelement face 2\nproperty list uchar int vertex_indices\n"
-         "end_header\n0 0 0\n1 0 0\n0 1 0\n-0 -0 -0\n-1 0 0\n1e-17 1 -0\n3 0 1 2\n3 3 5 4\n"},
+         "end_header\n0 0 0\n1 0 0\n0 1 0\n-0 -0 1e-17\n-1 0 0\n1e-17 1 -0\n3 0 1 2\n3 3 5 4\n"},
         {"a.stl", stl},
         {"b.stl", stl + '\0'},
     };

@@ -10,13 +10,13 @@
 #include <span>
 
 // Equal places are known by their bits. A zero may have come as -0, or as what rounding leaves of
-// it, as at the seams of cylinders.
+// it, as at the seams of cylinders and the poles of balls.
 inline POINT3D WithCleanZeros(POINT3D point)
 {
-    constexpr float NOTHING = 1e-12f; // beside the largest number
+    constexpr float NOTHING = 1e-12f; // beside the point's largest number, or 1 near the origin
     const auto& [x, y, z] = point;
     const float largest = std::max({std::abs(x), std::abs(y), std::abs(z)});
-    const float least = std::isfinite(largest) ? NOTHING * largest : 0;
+    const float least = NOTHING * std::clamp(largest, 1.f, 1e6f); // it may be infinite
     for (float* const number : {&point.x, &point.y, &point.z})
         if (std::abs(*number) <= least)
             *number = 0;
