@@ -612,6 +612,25 @@ TEST_P(WrittenModel, PointsOfSkinsLieWhereTheyAreSeen)
         }
 }
 
+// Blender needs it in Collada files. This figure is in centimetres, its armature is turned, and a
+// bone in its middle holds no points.
+TEST_P(WrittenModel, BonesHangOnEachOtherBelowWhatStandsAtTheOrigin)
+{
+    if (GetParam().ending != std::string("dae"))
+        return;
+    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    const BOX3D before = GetBounds(1);
+    PassThroughFile();
+    EXPECT_LT((GetBounds(1).max - before.max * 0.01f).Length(), 1e-3f);
+    EXPECT_THAT(folder.Read("model.dae"), testing::HasSubstr(R"(name="Bone.005" type="JOINT")"));
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (!std::wcscmp(node->name.GetBuffer(), L"Armature")) {
+            MATRIX3D place;
+            node->GetWorldMatrix(&place, 0);
+            EXPECT_TRUE(place.IsIdentity(1e-5));
+        }
+}
+
 // In OBJ files only names tell them apart.
 TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
 {

@@ -1,5 +1,6 @@
 #include "Export.h"
 
+#include "Figures.h"
 #include "Gltf.h"
 #include "Graph/E3GCLight.h"
 #include "Keep.h"
@@ -13,7 +14,6 @@
 #include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
-#include <cmath>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -32,7 +32,7 @@ struct FORMAT {
 };
 
 constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true},
-                              {"dae", "collada", true, true, true},
+                              {"dae", "collada", false, true, true},
                               {"obj", "obj", true, false, false},
                               {"stl", nullptr, false, false, false},
                               {"ply", "plyb", false, false, false, false}};
@@ -64,8 +64,6 @@ std::vector<aiBone*> MakeBones(const MODELMESH& from, const PART& part,
                 list.emplace_back(vertex, weight);
         for (const MODELWEIGHT& weight : each.weights)
             weights[weight.point] = 0;
-        if (list.empty())
-            continue;
         auto* const bone = bones.emplace_back(new aiBone);
         bone->mName = nodes[each.node]->mName;
         bone->mOffsetMatrix = ToColumns(each.toBone);
@@ -409,51 +407,6 @@ void NameForObj(MODEL& model)
     NameAll(model.nodes, "part");
 }
 
-std::span<const POINT3D> Move(std::span<const POINT3D> points, const auto& matrix, bool isUnit)
-{
-    std::vector<POINT3D> moved;
-    for (const POINT3D& point : points) {
-        aiVector3D at = matrix * Vector(point);
-        if (isUnit)
-            at.NormalizeSafe();
-        moved.emplace_back(at.x, at.y, at.z);
-    }
-    return Keep(std::move(moved));
-}
-
-// Many programs tell the size of a model by the points of its skins as they are, without the bones.
-// So they are written where their first bone holds them. Collada's header has what the root does.
-void PlaceSkins(MODEL& model, bool isCollada)
-{
-    std::vector<aiMatrix4x4> worlds;
-    std::vector<uint32_t> owners(model.meshes.size()); // nodes
-    for (uint32_t i = 0; i < model.nodes.size(); ++i) {
-        const MODELNODE& node = model.nodes[i];
-        const aiMatrix4x4 own = i || !isCollada ? ToColumns(node.matrix) : aiMatrix4x4();
-        worlds.push_back(i ? worlds[node.parent] * own : own);
-        if (node.mesh != MODEL_NONE)
-            owners[node.mesh] = i;
-    }
-    for (size_t i = 0; i < model.meshes.size(); ++i) {
-        MODELMESH& mesh = model.meshes[i];
-        if (mesh.bones.empty())
-            continue;
-        const MODELBONE& first = mesh.bones[0];
-        aiMatrix4x4 place = worlds[first.node] * ToColumns(first.toBone);
-        if (std::ranges::count(mesh.bones, owners[i], &MODELBONE::node)) // it stands there
-            place = aiMatrix4x4(worlds[owners[i]]).Inverse() * place;
-        const aiMatrix4x4 back = aiMatrix4x4(place).Inverse();
-        if (!std::isfinite(back.a1)) // the bone is flat
-            continue;
-        mesh.points.elements = Move(mesh.points.elements, place, false);
-        mesh.normals.elements = Move(mesh.normals.elements, aiMatrix3x3(back).Transpose(), true);
-        for (MODELSHAPE& shape : mesh.shapes)
-            shape.points = Move(shape.points, place, false);
-        for (MODELBONE& bone : mesh.bones)
-            bone.toBone = ToRows(ToColumns(bone.toBone) * back);
-    }
-}
-
 // Files without a tree have each part where it stands.
 void PlaceInWorld(MODEL& model)
 {
@@ -482,6 +435,9 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
                      MODELFILES& result)
 {
     aiScene* const scene = SCENEMAKER(model, format).Make();
+    if (format.ending == "dae") // its header gets what the top node does, so that z points upwards
+        scene->mRootNode->mTransformation =
+            aiMatrix4x4(FROMYUP).Inverse() * scene->mRootNode->mTransformation;
     scene->mMetaData = new aiMetadata;
     scene->mMetaData->Add(AI_METADATA_SOURCE_GENERATOR, aiString(GetGenerator(model)));
     auto& exporter = *new Assimp::Exporter; // has the files
@@ -518,6 +474,8 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
     model.nodes[0].name = name;
+    if (format->ending == "dae")
+        HandMatricesToBones(model);
     NameNodes(model);
     if (format->ending == "obj")
         NameForObj(model);
@@ -525,7 +483,7 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         NameAll(model.meshes, "mesh");
         NameAll(model.materials, "material");
     }
-    format->hasTree ? PlaceSkins(model, format->ending == "dae") : PlaceInWorld(model);
+    format->hasTree ? PlaceSkins(model) : PlaceInWorld(model);
     if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
