@@ -580,7 +580,8 @@ TEST_F(ModelTest, PointsWithNormalsAreLit)
     }
 }
 
-// Many programs write -0 or what rounding has left, and some more bytes than triangles.
+// Many programs write -0 or what rounding has left, some more bytes than triangles, and some begin
+// binary files like text or don't tell how many triangles there are.
 TEST_F(ModelTest, TrianglesMeetWhereZerosDiffer)
 {
     std::string stl(80, ' ');
@@ -600,6 +601,7 @@ TEST_F(ModelTest, TrianglesMeetWhereZerosDiffer)
          "end_header\n0 0 0\n1 0 0\n0 1 0\n-0 -0 1e-17\n-1 0 0\n1e-17 1 -0\n3 0 1 2\n3 3 5 4\n"},
         {"a.stl", stl},
         {"b.stl", stl + '\0'},
+        {"c.stl", "solid" + stl.substr(5, 75) + std::string(4, '\0') + stl.substr(84)},
     };
     TempFolder folder;
     for (const auto& [name, text] : files) {
@@ -719,11 +721,14 @@ TEST_F(BadModel, IsRefusedWithTheReason)
 {
     EXPECT_FALSE(Load(MODELS + "glTF2/MissingBin/BoxTextured.gltf"));
     EXPECT_FALSE(Load(MODELS + "glTF/BoxTextured-glTF-Binary/BoxTextured.glb")); // lacks its end
+    folder.Write("wood.stl", ReadAll(MODELS + "glTF2/BoxTextured-glTF/CesiumLogoFlat.png"));
+    EXPECT_FALSE(Load(folder.File("wood.stl")));
     EXPECT_TRUE(IsUntouched());
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
                     L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing",
-                    L"error:BoxTextured.glb can't be loaded: it is damaged"));
+                    L"error:BoxTextured.glb can't be loaded: it is damaged",
+                    L"error:wood.stl can't be loaded: it is damaged"));
 }
 
 TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)
@@ -742,12 +747,15 @@ TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
     folder.Write("cut.ifc", building);
     folder.Write("whole.ifc", building + "\nENDSEC;\nEND-ISO-10303-21;\n");
     folder.Write("cut.stl", ReadAll(MODELS + "STL/Spider_binary.stl").substr(0, 50'000));
-    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl"})
+    const std::string text = ReadAll(MODELS + "STL/Spider_ascii.stl");
+    folder.Write("text.stl", text.substr(0, text.find("vertex", 50'000) + 7)); // before a number
+    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl", "text.stl"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
     EXPECT_THAT(
         context.messages,
         testing::ElementsAre(L"warning:cut.ifc ends too early: parts of the model may be missing",
-                             L"warning:cut.stl ends too early: parts of the model may be missing"));
+                             L"warning:cut.stl ends too early: parts of the model may be missing",
+                             L"warning:text.stl ends too early: parts of the model may be missing"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

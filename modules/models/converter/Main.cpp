@@ -179,7 +179,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         LoadScene(importer, ModelFiles(name, fbx ? fbx->HideClips(file) : xml.text, folder), name);
     if (!scene) {
         model.error = importer.GetErrorString();
-        if (model.error.starts_with("No suitable reader")) // it names no reason
+        if (model.error.starts_with("No suitable reader") || // it names no reason
+            model.error.starts_with("Failed to determine"))
             model.error = "it is damaged";
         else if (model.error.empty())
             model.error = "the file holds no model";
@@ -239,16 +240,14 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "obj")
         if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
             return std::move(*model);
-    if (type == "stl")
-        if (std::optional<STLFILE> stl = ReadStl(file)) {
-            MODEL model = ReadWithAssimp(Keep(std::move(stl->sample)), name, folder);
-            if (model.meshes.size() == 1) {
-                // The one size and the one material stand for all triangles.
-                model.meshes[0].points = stl->points;
-                model.isCut = stl->isCut;
-                return model;
-            }
-        }
+    if (type == "stl") {
+        const STLFILE stl = ReadStl(file);
+        MODEL model = ReadWithAssimp(stl.rest, name, folder);
+        if (!stl.points.corners.empty() && !model.meshes.empty())
+            model.meshes[0].points = stl.points; // the one size and the one material stand for all
+        model.isCut = stl.isCut;
+        return model;
+    }
     return ReadWithAssimp(type == "ply" ? KeepFirstByte(file) : file, name, folder);
 }
 

@@ -23,7 +23,54 @@ struct TRIANGLE {
 #pragma pack(pop)
 static_assert(sizeof(TRIANGLE) == 50);
 
-constexpr size_t TITLE = 80;
+constexpr size_t TITLE = 80, START = TITLE + sizeof(uint32_t);
+
+// Some programs begin binary files with "solid", too. But these have zeros soon.
+bool IsText(std::span<const char> bytes)
+{
+    constexpr size_t SOON = START + 10 * sizeof(TRIANGLE);
+    return !memchr(bytes.data(), 0, std::min(bytes.size(), SOON));
+}
+
+// Assimp knows small letters only, and refuses numbers that are cut off.
+STLFILE ReadText(std::string_view text)
+{
+    if (text.starts_with("SOLID")) {
+        std::string small(text);
+        std::ranges::transform(small, small.begin(), [](char c) {
+            return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
+        });
+        text = Keep(std::move(small));
+    }
+    constexpr std::string_view FACETEND = "endfacet";
+    const size_t last = text.rfind(FACETEND);
+    STLFILE file;
+    file.isCut = last != text.npos && text.find("endsolid", last) == text.npos;
+    file.rest = file.isCut ? text.substr(0, last + FACETEND.size()) : text;
+    return file;
+}
+
+TRIANGLE GetTriangle(std::span<const char> bytes, size_t number)
+{
+    TRIANGLE triangle;
+    memcpy(&triangle, bytes.data() + START + number * sizeof triangle, sizeof triangle);
+    return triangle;
+}
+
+// Other files would be triangles of any numbers.
+bool HasNormal(const TRIANGLE& triangle)
+{
+    const float square = Dot(triangle.normal, triangle.normal);
+    return square == 0 || std::abs(square - 1) < 0.01f;
+}
+
+// The binary file with so many triangles.
+std::string WithCount(std::span<const char> bytes, uint32_t count)
+{
+    std::string file(bytes.data(), START + count * sizeof(TRIANGLE));
+    memcpy(&file[TITLE], &count, sizeof count);
+    return file;
+}
 
 } // namespace
 
@@ -53,34 +100,39 @@ std::string WriteStl(const MODEL& model)
     return bytes;
 }
 
-std::optional<STLFILE> ReadStl(std::span<const char> bytes)
+STLFILE ReadStl(std::span<const char> bytes)
 {
-    constexpr size_t START = TITLE + sizeof(uint32_t);
-    constexpr uint32_t MOST = 1 << 26; // that a stream holds
-    uint32_t count = 0;
-    if (bytes.size() > START)
-        memcpy(&count, bytes.data() + TITLE, sizeof count);
-    if (!count || count > MOST) // text
-        return {};
-    // Some programs fill the file up. Others leave triangles out, as broken transfers do.
-    const size_t whole = (bytes.size() - START) / sizeof(TRIANGLE);
-    const bool isCut = whole < count;
-    count = std::min(count, uint32_t(whole));
+    if (bytes.size() < START + sizeof(TRIANGLE) || IsText(bytes))
+        return ReadText({bytes.data(), bytes.size()});
+    // Some programs fill the file up, and some don't know the count when they write it. Others
+    // leave triangles out, as broken transfers do.
+    constexpr uint32_t UNKNOWN[] = {0, 0xFFFFFFFF};
+    uint32_t told = 0;
+    memcpy(&told, bytes.data() + TITLE, sizeof told);
+    const auto whole = uint32_t((bytes.size() - START) / sizeof(TRIANGLE));
+    const uint32_t count = told ? std::min(told, whole) : whole;
+    if (told != count && !HasNormal(GetTriangle(bytes, 0)))
+        return {bytes, {}};
+    STLFILE file;
+    file.isCut = told != count && std::ranges::count(UNKNOWN, told) == 0;
 
     e3_LARGEARRAY<POINT3D> all(3 * size_t(count));
     std::atomic<bool> hasColors = false;
     e3Parallel(count, E3_PIECE, [&](uint32_t begin, uint32_t end) {
         for (uint32_t i = begin; i < end; ++i) {
-            TRIANGLE triangle;
-            memcpy(&triangle, bytes.data() + START + i * sizeof triangle, sizeof triangle);
+            const TRIANGLE triangle = GetTriangle(bytes, i);
             for (int k = 0; k < 3; ++k)
                 all[3 * size_t(i) + k] = WithCleanZeros(triangle.points[k]);
             if (triangle.color >> 15)
                 hasColors = true;
         }
     });
+    const auto leaveToAssimp = [&] {
+        file.rest = Keep(WithCount(bytes, count));
+        return file;
+    };
     if (hasColors)
-        return {};
+        return leaveToAssimp();
 
     e3_NUMBERING numbering = e3Number(all.data(), uint32_t(all.size()));
     e3_LARGEARRAY<POINT3D> points(numbering.firsts.size());
@@ -95,17 +147,14 @@ std::optional<STLFILE> ReadStl(std::span<const char> bytes)
         corners[kept + 2] = c;
         kept += a != b && b != c && c != a ? 3 : 0;
     }
-    corners.resize(kept);
     if (!kept)
-        return {};
+        return leaveToAssimp();
+    corners.resize(kept);
 
     const TRIANGLE triangle = {{0, 0, 1}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, 0};
-    const uint32_t one = 1;
-    STLFILE file;
-    file.isCut = isCut;
-    file.sample.assign(bytes.data(), TITLE);
-    file.sample.append(reinterpret_cast<const char*>(&one), sizeof one);
-    file.sample.append(reinterpret_cast<const char*>(&triangle), sizeof triangle);
+    std::string sample = WithCount(bytes, 1);
+    memcpy(&sample[START], &triangle, sizeof triangle);
+    file.rest = Keep(std::move(sample));
     file.points = {Keep(std::move(points)), Keep(std::move(corners))};
     return file;
 }
