@@ -397,12 +397,17 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
               POINT3D(0.6f, 0.6f, 0.6f));
 }
 
-// As several programs write it for what isn't see-through.
-TEST_F(MaterialTest, OfObjWithFullTransparencyIsSeen)
+// Programs disagree about "Tr", and some write it beside "d".
+TEST_F(MaterialTest, OfObjIsAsOpaqueAsItsDissolveSays)
 {
-    folder.Write("a.mtl", "newmtl a\nTr 1\n");
-    EXPECT_EQ(Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n").opacity,
-              1);
+    for (const auto& [text, opacity] : std::initializer_list<std::pair<const char*, float>>{
+             {"Tr 1\n", 1.f}, {"d 1\n  Tr 1\n", 1.f}, {"Tr 0.7\nd 0.3\n", 0.3f}, {"d 0\n", 0.f}}) {
+        folder.Write("a.mtl", std::string("newmtl a\n") + text);
+        EXPECT_EQ(
+            Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n").opacity,
+            opacity)
+            << text;
+    }
 }
 
 // Numbers count light there, the colour tints its picture, and alpha only counts when it is asked
@@ -751,11 +756,11 @@ TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
     folder.Write("text.stl", text.substr(0, text.find("vertex", 50'000) + 7)); // before a number
     for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl", "text.stl"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
-    EXPECT_THAT(
-        context.messages,
-        testing::ElementsAre(L"warning:cut.ifc ends too early: parts of the model may be missing",
-                             L"warning:cut.stl ends too early: parts of the model may be missing",
-                             L"warning:text.stl ends too early: parts of the model may be missing"));
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(
+                    L"warning:cut.ifc ends too early: parts of the model may be missing",
+                    L"warning:cut.stl ends too early: parts of the model may be missing",
+                    L"warning:text.stl ends too early: parts of the model may be missing"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

@@ -1,6 +1,7 @@
 #include "Files.h"
 
 #include "../Protocol.h"
+#include "Keep.h"
 
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
@@ -74,6 +75,19 @@ std::string Decode(const std::string& name)
     return text;
 }
 
+// "Tr 1" is glass for some programs and stone for others, so the line becomes a comment, as it is
+// for most readers. They go by "d", which means one thing.
+std::string DropTransparency(std::string text)
+{
+    for (size_t line = 0; line < text.size(); line = text.find('\n', line)) {
+        line = text.find_first_not_of(" \t\r\n", line);
+        if (line < text.size() &&
+            (text.compare(line, 3, "Tr ") == 0 || text.compare(line, 3, "Tr\t") == 0))
+            text[line] = '#';
+    }
+    return text;
+}
+
 std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
@@ -124,6 +138,14 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     if (file) {
         GiveTime(file->FileSize());
         GiveMemory(CONVERTER_MEMORYPERBYTE * file->FileSize());
+        if (!strcasecmp(fs::path(path).extension().c_str(), ".mtl")) {
+            std::string text(file->FileSize(), 0);
+            file->Read(text.data(), 1, text.size());
+            const std::string& kept = Keep(DropTransparency(std::move(text)));
+            delete file;
+            return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(kept.data()),
+                                              kept.size());
+        }
     } else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own)) {
         missing.insert(own);
     }

@@ -136,9 +136,8 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
         float number = 0;
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
-        // Many Collada and OBJ files mean the opposite of what they say.
-        if (key.parameter == e3_PARAM_MATERIALOPACITY && number == 0 &&
-            (IsCollada(type) || type == "obj"))
+        // Many Collada files mean the opposite of what they say.
+        if (key.parameter == e3_PARAM_MATERIALOPACITY && IsCollada(type) && number == 0)
             number = 1;
         if (key.parameter == e3_PARAM_PHONG)
             number = GetExponent(material, type);
