@@ -178,9 +178,11 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     aiScene* const scene =
         LoadScene(importer, ModelFiles(name, fbx ? fbx->HideClips(file) : xml.text, folder), name);
     if (!scene) {
+        // These name no reason, and one shows all the rest of the file.
+        constexpr std::string_view VAGUE[] = {"No suitable reader", "Failed to determine",
+                                              "Cannot parse string"};
         model.error = importer.GetErrorString();
-        if (model.error.starts_with("No suitable reader") || // it names no reason
-            model.error.starts_with("Failed to determine"))
+        if (std::ranges::any_of(VAGUE, [&](auto text) { return model.error.starts_with(text); }))
             model.error = "it is damaged";
         else if (model.error.empty())
             model.error = "the file holds no model";
