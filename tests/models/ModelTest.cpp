@@ -1,4 +1,5 @@
 // Models of Debian's package assimp-testmodels, which come from many programs.
+#include "Animation/E3GCSkin.h"
 #include "common/Meanwhile.h"
 #include "common/Random15.h"
 #include "ModelFixture.h"
@@ -583,6 +584,34 @@ TEST_F(ModelTest, PointsWithNormalsAreLit)
         EXPECT_EQ(static_cast<e3_NODE*>(scene->nodeList->At(last))->renderMode, expected.mode)
             << text;
     }
+}
+
+TEST_F(ModelTest, FiguresHaveTheirOwnBonesThoughTheNamesAreTheSame)
+{
+    std::string text = "xof 0303txt 0032\n";
+    for (const std::string place : {"1.0", "5.0"}) {
+        const std::string matrix =
+            "1.0,0.0,0.0,0.0,0.0,1.0,0.0,0.0,0.0,0.0,1.0,0.0," + place + ",0.0,0.0,1.0;;";
+        text +=
+            "Frame Hips {\n FrameTransformMatrix {\n" + matrix + "\n }\n}\nFrame Body" +
+            place.substr(0, 1) + " {\n FrameTransformMatrix {\n" + matrix +
+            "\n }\n Mesh {\n3;\n0.0;0.0;0.0;,\n1.0;0.0;0.0;,\n0.0;1.0;0.0;;\n1;\n3;0,1,2;;\n"
+            "XSkinMeshHeader {\n1;\n1;\n1;\n}\nSkinWeights {\n\"Hips\";\n3;\n0,\n1,\n2;\n"
+            "1.0,\n1.0,\n1.0;\n1.0,0.0,0.0,0.0,0.0,1.0,0.0,0.0,0.0,0.0,1.0,0.0,0.0,0.0,0.0,1.0;;"
+            "\n}\n }\n}\n";
+    }
+    TempFolder folder;
+    folder.Write("a.x", text);
+    ASSERT_TRUE(Load(folder.File("a.x")));
+    std::vector<float> places;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (dynamic_cast<e3_SKIN*>(node->object.get())) {
+            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_SELF, nullptr));
+            MATRIX3D world;
+            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+            places.push_back(std::abs(world.PointTransform(mesh->points[0]).x));
+        }
+    EXPECT_THAT(places, testing::ElementsAre(1, 5));
 }
 
 // Many programs write -0 or what rounding has left, some more bytes than triangles, and some begin

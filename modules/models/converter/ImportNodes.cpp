@@ -92,18 +92,34 @@ std::span<const MODELWEIGHT> AddWeights(std::span<const MODELWEIGHT> to,
     return Keep(std::move(result));
 }
 
-// Bones name their nodes. What hangs on a missing one follows the bone before it, or the first.
+// Bones name their nodes. Figures of one file may have bones of the same names: theirs are those
+// that hold the mesh nearest to its place. What hangs on a missing one follows the bone before it,
+// or the first.
 void FindBones(MODEL& model)
 {
-    std::map<std::string_view, uint32_t> nodes;
-    for (uint32_t i = 0; i < model.nodes.size(); ++i)
-        nodes.emplace(model.nodes[i].name, i);
-    for (MODELMESH& mesh : model.meshes) {
+    std::multimap<std::string_view, uint32_t> nodes;
+    std::vector<aiMatrix4x4> worlds;
+    std::vector<uint32_t> owners(model.meshes.size());
+    for (uint32_t i = 0; i < model.nodes.size(); ++i) {
+        const MODELNODE& node = model.nodes[i];
+        nodes.emplace(node.name, i);
+        worlds.push_back((i ? worlds[node.parent] : aiMatrix4x4()) * ToColumns(node.matrix));
+        if (node.mesh != MODEL_NONE)
+            owners[node.mesh] = i;
+    }
+    for (size_t i = 0; i < model.meshes.size(); ++i) {
+        MODELMESH& mesh = model.meshes[i];
+        const aiVector3D origin = worlds[owners[i]] * aiVector3D();
         std::vector<MODELBONE> bones;
         std::span<const MODELWEIGHT> early;
         for (MODELBONE& bone : mesh.bones) {
-            const auto node = nodes.find(bone.name);
-            if (node != nodes.end()) {
+            const auto getDistance = [&](const auto& node) {
+                const aiVector3D held = ToColumns(bone.toBone) * aiVector3D();
+                return (worlds[node.second] * held - origin).SquareLength();
+            };
+            const auto [first, last] = nodes.equal_range(bone.name);
+            const auto node = std::ranges::min_element(first, last, {}, getDistance);
+            if (node != last) {
                 bone.node = node->second;
                 bones.push_back(bone);
             } else {
