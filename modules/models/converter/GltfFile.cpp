@@ -80,6 +80,7 @@ std::span<const char> DecodeBase64(std::string_view text)
     return Keep(std::move(bytes));
 }
 
+// The model may use a small piece of a large file, so it isn't copied.
 std::span<const char> ReadFile(std::string_view uri, ModelFiles& files)
 {
     const std::string name(uri);
@@ -225,9 +226,10 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
         else
             buffers.push_back(buffers.empty() ? chunks.bytes : std::span<const char>());
     }
-    if (std::ranges::any_of(root["extensionsUsed"].GetItems(), [](const GLTFVALUE& extension) {
-            return extension.GetText().ends_with("_compression");
-        }))
+    const auto packs = [](const GLTFVALUE& extension) {
+        return extension.GetText().ends_with("_compression");
+    };
+    if (std::ranges::any_of(root["extensionsUsed"].GetItems(), packs))
         for (const std::span<const char> buffer : buffers)
             GiveMemory(CONVERTER_MEMORYPERPACKEDBYTE * buffer.size());
     for (uint32_t i = 0; i < GetList("bufferViews").size(); ++i)
