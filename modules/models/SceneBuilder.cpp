@@ -262,7 +262,6 @@ void SceneBuilder::SetUnit(e3_NODE* top)
 void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
 {
     std::set<std::string_view> names;
-    std::vector<e3_MAINRANGE*> clips;
     std::set<TOBJ3D*> blended;
     std::vector<e3_GENERIC*> moving;
     std::ranges::copy_if(nodes, std::back_inserter(moving),
@@ -274,7 +273,6 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
         e3_MAINRANGE* const clip = scene.AddRange(isNamed ? Wide(from.name).c_str() : nullptr);
         if (!clip)
             return;
-        clips.push_back(clip);
         clip->start = std::min(clip->start, 0.f);
         clip->end = std::max(clip->end, from.duration);
         for (const MODELTRACKS& tracks : from.tracks) {
@@ -299,8 +297,9 @@ void SceneBuilder::AddClips(const std::vector<e3_NODE*>& nodes, float topScale)
         }
     }
     for (TOBJ3D* const mesh : blended)
-        for (e3_MAINRANGE* const clip : clips)
-            AddOwnShape(mesh, clip);
+        for (e3_MAINRANGE* const clip : e3Each<e3_MAINRANGE>(scene.ranges)) // also of others
+            if (clip->HasTimes())
+                AddOwnShape(mesh, clip);
     moving.insert(moving.end(), blended.begin(), blended.end());
     if (!model.clips.empty() && scene.activeRange)
         for (e3_GENERIC* const part : moving)

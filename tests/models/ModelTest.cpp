@@ -265,6 +265,24 @@ TEST_F(ModelTest, ShapesBlendIntoEachOther)
     EXPECT_LT((size(4.2f) - still).Length(), still.Length() / 1000);
 }
 
+TEST_F(ModelTest, ShapesStayAsTheyAreInClipsOfAnOlderModel)
+{
+    ASSERT_TRUE(Load(MODELS + "FBX/huesitos.fbx"));
+    e3_MAINRANGE* const older = scene->activeRange;
+    ASSERT_TRUE(
+        Load(MODELS + "glTF2/glTF-Sample-Models/AnimatedMorphCube-glTF/AnimatedMorphCube.gltf"));
+    const TOBJ3D* const cube = GetMeshes().back();
+    const std::vector<POINT3D> still(cube->points, cube->points + cube->pointcount);
+    const auto showsStill = [&](e3_MAINRANGE* clip) {
+        scene->ActivateRange(clip);
+        scene->SetTime(1, 1);
+        return std::ranges::equal(still, std::span(cube->points, cube->pointcount));
+    };
+    EXPECT_FALSE(
+        showsStill(static_cast<e3_MAINRANGE*>(scene->ranges->At(scene->ranges->count - 1))));
+    EXPECT_TRUE(showsStill(older));
+}
+
 TEST_F(ModelTest, CamerasKeepTheirPlaceAndKind)
 {
     ASSERT_TRUE(Load(MODELS + "glTF2/cameras/Cameras.gltf"));
