@@ -38,6 +38,23 @@ std::set<float> GetTimes(std::span<TTrack* const> tracks, const e3_MAINRANGE& cl
     return times;
 }
 
+// In the file the node stands as it does now. A clip in which it doesn't move has it elsewhere.
+NODEKEYS GetStillKeys(e3_NODE& node, e3_CONTROL& control)
+{
+    constexpr double EQUAL = 1e-6;
+    MATRIX3D now, still;
+    node.GetMatrix(&now, false);
+    POINT3D position, scale;
+    if (!control.GetLocalMatrix(&still) || still.Equal(now, EQUAL) ||
+        !still.Decompose(&position, nullptr, &scale, nullptr, nullptr))
+        return {};
+    QUAT turn;
+    still.GetRotate(turn);
+    return {{{0, position.x, position.y, position.z}},
+            {{0, turn.x, turn.y, turn.z, turn.w}},
+            {{0, scale.x, scale.y, scale.z}}};
+}
+
 double Dot(std::span<const POINT3D> a, std::span<const POINT3D> b)
 {
     double sum = 0;
@@ -58,8 +75,10 @@ NODEKEYS GetNodeKeys(e3_NODE& node, e3_MAINRANGE& clip)
     for (int type = 0; range && type < 3; ++type)
         if (range->tracks[type] && range->tracks[type]->count)
             tracks.push_back(range->tracks[type]);
-    if (tracks.empty())
-        return keys;
+    if (tracks.empty()) {
+        auto* const moves = dynamic_cast<e3_CONTROL*>(control);
+        return moves ? GetStillKeys(node, *moves) : keys;
+    }
     for (const float time : GetTimes(tracks, clip)) {
         MODELKEY position{time}, rotation{time, 0, 0, 0, 1}, scale{time, 1, 1, 1};
         for (TTrack* const track : tracks) {

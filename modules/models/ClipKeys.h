@@ -13,7 +13,7 @@ struct NODEKEYS {
     std::vector<MODELKEY> positions, rotations, scales;
 };
 
-// Empty when the node doesn't move in the clip.
+// Empty when the node stands in the clip as it does now.
 NODEKEYS GetNodeKeys(e3_NODE& node, e3_MAINRANGE& clip);
 
 using POINTS = std::vector<POINT3D>;

@@ -581,6 +581,38 @@ TEST_P(WrittenModel, PointsThatMeetAndPartStayTwo)
     EXPECT_EQ(points, GetParam().keepsBones ? 6u : 5u);
 }
 
+// It moves in the clip that is seen, and stands elsewhere in the other one.
+TEST_P(WrittenModel, NodesStandWhereEachClipHasThem)
+{
+    if (GetParam().ending != std::string("glb")) // others have one clip at most
+        return;
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(mesh);
+    auto* const control = static_cast<e3_CONTROL*>(node->AddController(e3_PROP_TRANSFORM));
+    MATRIX3D still;
+    still.SetTranslate(POINT3D(0, 0, 7));
+    control->SetLocalMatrix(&still);
+    for (const wchar_t* const name : {L"still", L"moving"}) {
+        e3_MAINRANGE* const clip = scene->AddRange(name);
+        clip->start = 0;
+        clip->end = 1;
+    }
+    control->ActivateRange(control->AddRange(scene->GetRange(L"moving")));
+    for (const float time : {0.f, 1.f}) {
+        const POINT3D place{3 + time, 0, 0};
+        static_cast<e3_POSITIONKEY*>(control->AddPositionKey(time, nullptr))->SetPosition(&place);
+    }
+    scene->ActivateRange(scene->GetRange(L"moving"));
+    scene->SetTime(1, 1);
+    PassThroughFile();
+    for (const auto& [name, place] :
+         {std::pair(L"moving", POINT3D(4, 0, 0)), {L"still", {0, 0, 7}}}) {
+        ASSERT_TRUE(scene->ActivateRange(scene->GetRange(name)));
+        EXPECT_LT((GetBounds(1).min - place).Length(), 1e-4f);
+    }
+}
+
 TEST_P(WrittenModel, SkinsFollowWhenTheExportMovesTheScene)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/simple_skin/simple_skin.gltf"));
