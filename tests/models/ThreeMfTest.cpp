@@ -190,15 +190,46 @@ TEST_F(ThreeMfTest, HasItsUnitAsOthersHaveTheirs)
     }
 }
 
-TEST_F(ModelTest, AmfHasAllItsVolumesInTheirColors)
+class AmfTest : public ThreeMfTest
+{
+};
+
+TEST_F(AmfTest, HasAllItsVolumesInTheirMaterialsAndColors)
 {
     ASSERT_TRUE(Load(MODELS + "AMF/test_with_mat.amf"));
     const TOBJ3D& pyramid = *GetMeshes().at(0);
-    EXPECT_EQ(pyramid.facecount, 8u);
-    EXPECT_EQ(pyramid.colorcount, 2u);
+    ASSERT_EQ(pyramid.facecount, 8u);
+    EXPECT_STREQ(pyramid.GetFaceMaterial(0)->name.GetBuffer(), L"Hard material");
+    EXPECT_STREQ(pyramid.GetFaceMaterial(7)->name.GetBuffer(), L"Soft material");
     scene.reset(new TSCENE3D(nullptr));
-    ASSERT_TRUE(Load(MODELS + "AMF/test1.amf"));
-    EXPECT_EQ(GetMeshes().at(0)->colorcount, 0u) << "the file has none";
+    ASSERT_TRUE(Load(MODELS + "AMF/test5.amf"));
+    EXPECT_EQ(GetMeshes().at(0)->colorcount, 4u) << "its corners have colours";
+}
+
+// Slicers give groups the ids of objects, and count angles in another way.
+TEST_F(AmfTest, HasItsPartsInTheirPlaces)
+{
+    const std::string mesh =
+        "<mesh><vertices><vertex><coordinates><x>0</x><y>0</y><z>0</z></coordinates></vertex>"
+        "<vertex><coordinates><x>2</x><y>0</y><z>0</z></coordinates></vertex><vertex><coordinates>"
+        "<x>0</x><y>1</y><z>0</z></coordinates></vertex></vertices><volume><triangle><v1>0</v1>"
+        "<v2>1</v2><v3>2</v3></triangle></volume></mesh>";
+    const std::pair<std::string, std::string> angles[] = {
+        {"", "90"}, {"<metadata type='slic3rpe_amf_version'>2</metadata>", "1.5707963"}};
+    for (const auto& [version, angle] : angles) {
+        folder.Write("a.amf", "<?xml version='1.0'?><amf>" + version +
+                                  "<object id='1'><metadata type='name'>Sail</metadata>" + mesh +
+                                  "</object><constellation id='1'><instance objectid='1'><deltax>10"
+                                  "</deltax><rz>" +
+                                  angle + "</rz></instance></constellation></amf>");
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("a.amf")));
+        EXPECT_THAT(Describe(), testing::ElementsAre(L"a.amf", L"Object_1", L"Sail"));
+        BOX3D box;
+        scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        EXPECT_LT((box.min - POINT3D(9, 0, 0)).Length(), 1e-5f);
+        EXPECT_LT((box.max - POINT3D(10, 2, 0)).Length(), 1e-5f);
+    }
 }
 
 } // namespace

@@ -1,6 +1,11 @@
-#include "XmlFile.h"
+#include "Collada.h"
+
+#include "Keep.h"
 
 #include <assimp/material.h>
+#include <pugixml.hpp>
+#include <sstream>
+#include <string_view>
 
 namespace
 {
@@ -54,12 +59,21 @@ bool AddMaterial(const pugi::xml_node& collada)
 
 } // namespace
 
-bool MendCollada(const pugi::xml_document& document, XMLFILE& result)
+COLLADAFILE ReadCollada(std::span<const char> text)
 {
+    COLLADAFILE file{text, {}};
+    pugi::xml_document document;
+    if (!document.load_buffer(text.data(), text.size()))
+        return file;
     const bool isTrimmed = TrimNumbers(document), hasIds = AddIds(document),
                hasMaterial = AddMaterial(document.document_element());
+    if (isTrimmed || hasIds || hasMaterial) {
+        std::ostringstream mended;
+        document.save(mended, "", pugi::format_raw);
+        file.text = Keep(std::move(mended).str());
+    }
     for (const pugi::xpath_node& node : document.select_nodes("//node[@id and @name]"))
-        result.names.emplace(node.node().attribute("id").value(),
-                             node.node().attribute("name").value());
-    return isTrimmed || hasIds || hasMaterial;
+        file.names.emplace(node.node().attribute("id").value(),
+                           node.node().attribute("name").value());
+    return file;
 }

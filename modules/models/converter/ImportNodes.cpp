@@ -138,7 +138,7 @@ void FindBones(MODEL& model)
 
 bool IMPORTER::IsYUp() const
 {
-    constexpr std::string_view ZUP[] = {"stl", "ply", "off", "amf", "blend"};
+    constexpr std::string_view ZUP[] = {"stl", "ply", "off", "blend"};
     int axis = 1;
     if (type == "fbx" && scene.mMetaData)
         scene.mMetaData->Get("UpAxis", axis);

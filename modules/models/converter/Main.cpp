@@ -8,6 +8,8 @@
 // MODELFILES, goes to file 1. File 3 hears how far the work is: a byte of percent each time, and
 // CONVERTER_DONE when the answer is complete.
 #include "../Protocol.h"
+#include "Amf.h"
+#include "Collada.h"
 #include "Export.h"
 #include "Fbx.h"
 #include "Files.h"
@@ -18,7 +20,6 @@
 #include "Stl.h"
 #include "ThreeMf.h"
 #include "X3d.h"
-#include "XmlFile.h"
 
 #include <algorithm>
 #include <assimp/Importer.hpp>
@@ -132,10 +133,7 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     const std::string_view type = TypeOf(name);
     PutUsedCoordinatesFirst(*scene);
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
-        // Blender shows colours of corners only on demand, and AMF parts without a colour get one
-        // that can't be seen.
-        const std::span colors(mesh->mColors[0], mesh->mColors[0] ? mesh->mNumVertices : 0);
-        if (type == "blend" || (type == "amf" && std::ranges::none_of(colors, &aiColor4D::a)))
+        if (type == "blend") // which shows colours of corners only on demand
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     }
     CutLargeFaces(*scene);
@@ -170,13 +168,13 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     const std::string_view type = TypeOf(name);
     MODEL model;
     const ModelFiles files(name, file, folder);
-    const XMLFILE xml = ReadXml(file, type);
+    const COLLADAFILE collada = type == "dae" ? ReadCollada(file) : COLLADAFILE{file, {}};
     std::optional<FBXREADER> fbx;
     if (type == "fbx")
         fbx.emplace(file);
     auto& importer = *new Assimp::Importer; // has the error
-    aiScene* const scene =
-        LoadScene(importer, ModelFiles(name, fbx ? fbx->HideClips(file) : xml.text, folder), name);
+    aiScene* const scene = LoadScene(
+        importer, ModelFiles(name, fbx ? fbx->HideClips(file) : collada.text, folder), name);
     if (!scene) {
         // These name no reason, and one shows all the rest of the file.
         constexpr std::string_view VAGUE[] = {"No suitable reader", "Failed to determine",
@@ -202,10 +200,9 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     else
         import.ImportClips(model);
     model.isCut = type == "ifc" && !files.Mentions("END-ISO-10303-21");
-    if (xml.unit > 0)
-        model.unit = xml.unit;
     for (MODELNODE& node : model.nodes)
-        if (const auto found = xml.names.find(std::string(node.name)); found != xml.names.end())
+        if (const auto found = collada.names.find(std::string(node.name));
+            found != collada.names.end())
             node.name = Keep(std::string(found->second));
     const std::string_view top = model.nodes[0].name;
     if (top.empty() || top[0] == '<') // Assimp's, such as <STL_BINARY>
@@ -234,8 +231,10 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
-    if (type == "3mf" || type == "x3d") {
-        MODEL model = type == "3mf" ? ReadThreeMf() : ReadX3d(file, files);
+    if (type == "3mf" || type == "amf" || type == "x3d") {
+        MODEL model = type == "3mf"   ? ReadThreeMf()
+                      : type == "amf" ? ReadAmf(file)
+                                      : ReadX3d(file, files);
         model.nodes[0].name = Keep(std::string(name));
         return model;
     }

@@ -47,9 +47,6 @@ SLICERPART ReadPart(const pugi::xml_node& from, const std::vector<std::string>& 
     const unsigned filament = get("extruder").as_uint(); // from 1; 0: that of the whole object
     part.color = filament && filament <= colors.size() ? colors[filament - 1] : color;
     part.isPrinted = get("volume_type").as_string("ModelPart") == std::string_view("ModelPart");
-    for (const pugi::xml_node each : from)
-        if (const std::string_view name = each.name(); name == "part" || name == "volume")
-            part.parts.push_back(ReadPart(each, colors, part.color));
     return part;
 }
 
@@ -63,8 +60,13 @@ SLICERPART ReadSlicerProject()
         if (!document.load_string(Unzip(parts).c_str()))
             continue;
         const std::vector<std::string> colors = ReadColors(Unzip(settings), key);
-        for (const pugi::xml_node object : document.child("config").children("object"))
-            project.parts.push_back(ReadPart(object, colors, colors.empty() ? "" : colors[0]));
+        for (const pugi::xml_node object : document.child("config").children("object")) {
+            SLICERPART& whole = project.parts.emplace_back(
+                ReadPart(object, colors, colors.empty() ? "" : colors[0]));
+            for (const pugi::xml_node each : object)
+                if (const std::string_view name = each.name(); name == "part" || name == "volume")
+                    whole.parts.push_back(ReadPart(each, colors, whole.color));
+        }
     }
     return project;
 }

@@ -1,17 +1,16 @@
 #include "ThreeMf.h"
 
-#include "Faces.h"
+#include "Graph/E3GCMaterial.h"
 #include "Keep.h"
-#include "Mesh/E3GCNumbering.h"
 #include "SlicerProject.h"
-#include "ThreeMfLooks.h"
+#include "Triangles.h"
 #include "Units.h"
 #include "Zip.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <iterator>
 #include <map>
+#include <pugixml.hpp>
 #include <stdexcept>
 #include <string>
 #include <unordered_map>
@@ -19,13 +18,23 @@
 namespace
 {
 
+// Materials, colours or places on a picture, which corners name by their numbers: their looks.
+using GROUP = std::vector<uint32_t>;
+
 // One of the archive's models: others have parts for the main one.
 struct PART {
     std::string text;
     pugi::xml_document document; // of the text, without a copy
     std::unordered_map<int, pugi::xml_node> objects;
-    LOOKS::GROUPS groups;
+    std::unordered_map<int, GROUP> groups;
 };
+
+// Names without the prefix of their namespace, which each program chooses for itself.
+std::string_view NameOf(const auto& item)
+{
+    const std::string_view name = item.name();
+    return name.substr(name.find(':') + 1);
+}
 
 pugi::xml_node Child(const pugi::xml_node& from, std::string_view name)
 {
@@ -46,19 +55,19 @@ MATRIX3D ReadMatrix(const pugi::xml_attribute& from)
     return {numbers, 12};
 }
 
-// Answers which point of the mesh each vertex is.
-e3_LARGEARRAY<uint32_t> ReadPoints(const pugi::xml_node& vertices, MODELMESH& mesh)
+// "#RRGGBB", or "#RRGGBBAA" with the opacity.
+uint32_t ReadColor(std::string_view text)
 {
-    e3_LARGEARRAY<POINT3D> all;
-    for (const pugi::xml_node vertex : vertices) {
-        const auto get = [&](const char* name) { return vertex.attribute(name).as_float(); };
-        all.push_back(WithCleanZeros({get("x"), get("y"), get("z")}));
-    }
-    e3_NUMBERING welded = e3Number(all.data(), uint32_t(all.size()));
-    e3_LARGEARRAY<POINT3D> points(welded.firsts.size());
-    std::ranges::transform(welded.firsts, points.begin(), [&](uint32_t i) { return all[i]; });
-    mesh.points.elements = Keep(std::move(points));
-    return std::move(welded.numbers);
+    constexpr size_t OPAQUE = 6; // digits
+    const std::string digits(text.substr(text.starts_with('#')));
+    const auto bits = uint32_t(strtoul(digits.c_str(), nullptr, 16));
+    return digits.size() > OPAQUE ? bits : bits << 8 | 0xFF;
+}
+
+uint32_t GetLastNumber(std::string_view list)
+{
+    list = list.substr(0, list.find_last_not_of(' ') + 1);
+    return uint32_t(strtoul(std::string(list.substr(list.rfind(' ') + 1)).c_str(), nullptr, 10));
 }
 
 class READER
@@ -71,8 +80,12 @@ public:
         const pugi::xml_node root = main.document.document_element();
         model.unit = GetMetres(root.attribute("unit").value());
         const SLICERPART project = ReadSlicerProject();
-        for (const pugi::xml_node item : Child(root, "build"))
-            AddObject(main, item, 0, 1, project);
+        AddSteps(main, Child(root, "build"), 0, 1, project);
+        while (!steps.empty()) {
+            const STEP step = steps.back();
+            steps.pop_back();
+            AddObject(step);
+        }
         if (model.meshes.empty())
             throw std::runtime_error("the file holds no model");
     }
@@ -103,32 +116,87 @@ private:
             if (NameOf(each) == "object")
                 part.objects.emplace(each.attribute("id").as_int(), each);
             else
-                looks.AddGroup(part.groups, each);
+                AddGroup(part.groups, each);
         return part;
     }
 
-    // What an item of the plate, or a component of an object, stands for.
-    void AddObject(PART& from, const pugi::xml_node& item, uint32_t parent, uint32_t level,
-                   const SLICERPART& whole)
+    // The groups that this one refers to come before it.
+    void AddGroup(std::unordered_map<int, GROUP>& groups, const pugi::xml_node& from)
+    {
+        const std::string_view kind = NameOf(from);
+        GROUP group;
+        if (kind == "texture2d")
+            group.push_back(looks.Add({AddPicture(from), WHITE, {}}));
+        for (const pugi::xml_node each : from) {
+            const auto get = [&](const char* name) { return each.attribute(name); };
+            if (kind == "basematerials") {
+                const std::string& name = Keep(std::string(get("name").value()));
+                const uint32_t color = ReadColor(get("displaycolor").as_string("#FFFFFF"));
+                group.push_back(looks.Add({looks.GetMaterial(name, color), WHITE, {}}));
+            } else if (kind == "colorgroup") {
+                group.push_back(
+                    looks.Add({looks.GetMaterial("", WHITE), ReadColor(get("color").value()), {}}));
+            } else if (kind == "texture2dgroup") {
+                const GROUP& picture = groups[from.attribute("texid").as_int()];
+                const uint32_t material = picture.empty() ? 0 : looks.Get(picture[0]).material;
+                group.push_back(
+                    looks.Add({material, WHITE, {get("u").as_float(), get("v").as_float()}}));
+            } else if (kind == "multiproperties") { // layers, of which the last one is on top
+                const GROUP& top = groups[int(GetLastNumber(from.attribute("pids").value()))];
+                const uint32_t number = GetLastNumber(get("pindices").value());
+                group.push_back(number < top.size() ? top[number] : 0);
+            }
+        }
+        groups[from.attribute("id").as_int()] = std::move(group);
+    }
+
+    uint32_t AddPicture(const pugi::xml_node& from)
+    {
+        uint32_t flags = 0;
+        for (const auto& [style, flag] :
+             {std::pair("tilestyleu", MAPFLAG_CLAMPU), std::pair("tilestylev", MAPFLAG_CLAMPV)})
+            if (from.attribute(style).value() == std::string_view("clamp"))
+                flags |= flag;
+        const std::string& name = Keep(std::string(from.attribute("path").value()));
+        return looks.AddPicture(name, Keep(Unzip(name)), flags);
+    }
+
+    // An item of the plate, or a component of an object: each stands for an object.
+    struct STEP {
+        PART* part;
+        pugi::xml_node item;
+        uint32_t parent, level;
+        const SLICERPART* whole; // has the notes
+    };
+
+    void AddSteps(PART& part, const pugi::xml_node& items, uint32_t parent, uint32_t level,
+                  const SLICERPART& whole)
     {
         constexpr size_t MOST = 1 << 20;
         if (level > MODEL_LEVELS)
             throw std::runtime_error("its parts are nested too deep");
-        if (model.nodes.size() > MOST)
+        if (steps.size() + model.nodes.size() > MOST)
             throw std::runtime_error("it has too many parts");
+        for (pugi::xml_node item = items.last_child(); item; item = item.previous_sibling())
+            steps.push_back({&part, item, parent, level, &whole});
+    }
+
+    void AddObject(const STEP& step)
+    {
+        const pugi::xml_node& item = step.item;
         const pugi::xml_attribute path = item.find_attribute(
             [](const pugi::xml_attribute& each) { return NameOf(each) == "path"; });
-        PART& part = path ? GetPart(path.value()) : from;
+        PART& part = path ? GetPart(path.value()) : *step.part;
         const int id = item.attribute("objectid").as_int();
         const auto found = part.objects.find(id);
         if (found == part.objects.end())
             throw std::runtime_error("one of its parts is missing");
         const pugi::xml_node object = found->second;
-        if (level > 1 && object.attribute("type").value() == std::string_view("other"))
+        if (step.level > 1 && object.attribute("type").value() == std::string_view("other"))
             return; // it isn't printed, but changes how the rest is
         static const SLICERPART UNKNOWN;
-        const auto known = std::ranges::find(whole.parts, id, &SLICERPART::id);
-        const SLICERPART& notes = known == whole.parts.end() ? UNKNOWN : *known;
+        const auto known = std::ranges::find(step.whole->parts, id, &SLICERPART::id);
+        const SLICERPART& notes = known == step.whole->parts.end() ? UNKNOWN : *known;
 
         std::string name = object.attribute("name").value();
         if (name.empty())
@@ -136,12 +204,11 @@ private:
         const auto number = uint32_t(model.nodes.size());
         MODELNODE& node = model.nodes.emplace_back();
         node.name = Keep(std::move(name));
-        node.parent = parent;
+        node.parent = step.parent;
         node.matrix = ReadMatrix(item.attribute("transform"));
         if (Child(object, "mesh"))
             node.mesh = GetMesh(part, object, notes);
-        for (const pugi::xml_node component : Child(object, "components"))
-            AddObject(part, component, number, level + 1, notes);
+        AddSteps(part, Child(object, "components"), number, step.level + 1, notes);
     }
 
     uint32_t GetMesh(PART& part, const pugi::xml_node& object, const SLICERPART& notes)
@@ -150,39 +217,37 @@ private:
             meshes.try_emplace({object, &notes}, uint32_t(model.meshes.size()));
         if (!isNew)
             return place->second;
-        MODELMESH& mesh = model.meshes.emplace_back();
-        mesh.name = model.nodes.back().name;
         const pugi::xml_node from = Child(object, "mesh");
-        const e3_LARGEARRAY<uint32_t> points = ReadPoints(Child(from, "vertices"), mesh);
-        const auto getPoint = [&](uint32_t vertex) { return points[vertex]; };
-
-        e3_LARGEARRAY<uint32_t> corners, itsLooks;
+        e3_LARGEARRAY<POINT3D> vertices;
+        for (const pugi::xml_node vertex : Child(from, "vertices")) {
+            const auto get = [&](const char* name) { return vertex.attribute(name).as_float(); };
+            vertices.emplace_back(get("x"), get("y"), get("z"));
+        }
+        TRIANGLES triangles(std::move(vertices));
         std::vector<SLICERPART> volumes = notes.parts;
         volumes.push_back(notes); // for the triangles that they leave out
         pugi::xml_node triangle = Child(from, "triangles").first_child();
         uint32_t number = 0;
         for (const SLICERPART& volume : volumes) {
-            const uint32_t own =
-                FindLook(part, object, object, "pindex", looks.Add("", volume.color));
+            const uint32_t filament =
+                volume.color.empty()
+                    ? 0
+                    : looks.Add({looks.GetMaterial("", ReadColor(volume.color)), WHITE, {}});
+            const uint32_t own = FindLook(part, object, object, "pindex", filament);
             for (; triangle && number <= volume.last; triangle = triangle.next_sibling()) {
                 ++number;
-                const uint32_t vertices[] = {triangle.attribute("v1").as_uint(MODEL_NONE),
-                                             triangle.attribute("v2").as_uint(MODEL_NONE),
-                                             triangle.attribute("v3").as_uint(MODEL_NONE)};
-                if (!volume.isPrinted || std::ranges::max(vertices) >= points.size() ||
-                    CountPlaces(vertices, getPoint) < 3)
+                if (!volume.isPrinted)
                     continue;
-                std::ranges::transform(vertices, std::back_inserter(corners), getPoint);
                 const uint32_t first = FindLook(part, object, triangle, "p1", own);
-                itsLooks.push_back(first);
-                itsLooks.push_back(FindLook(part, object, triangle, "p2", first));
-                itsLooks.push_back(FindLook(part, object, triangle, "p3", first));
+                triangles.Add({triangle.attribute("v1").as_uint(MODEL_NONE),
+                               triangle.attribute("v2").as_uint(MODEL_NONE),
+                               triangle.attribute("v3").as_uint(MODEL_NONE)},
+                              {first, FindLook(part, object, triangle, "p2", first),
+                               FindLook(part, object, triangle, "p3", first)});
             }
         }
-        static constexpr uint32_t THREE = 3;
-        mesh.sizes = std::span(&THREE, corners.empty() ? 0 : 1);
-        mesh.points.corners = Keep(std::move(corners));
-        looks.Set(mesh, itsLooks);
+        model.meshes.push_back(triangles.MakeMesh(looks));
+        model.meshes.back().name = model.nodes.back().name;
         return place->second;
     }
 
@@ -194,10 +259,11 @@ private:
         if (number == MODEL_NONE)
             return otherwise;
         const pugi::xml_attribute own = place.attribute("pid");
-        const LOOKS::GROUP& group = part.groups[(own ? own : object.attribute("pid")).as_int()];
+        const GROUP& group = part.groups[(own ? own : object.attribute("pid")).as_int()];
         return number < group.size() ? group[number] : otherwise;
     }
 
+    std::vector<STEP> steps; // that are still to be done, the next one at the end
     std::map<std::string, PART> parts;
     std::map<std::pair<pugi::xml_node, const SLICERPART*>, uint32_t> meshes;
     LOOKS looks{model};

@@ -91,7 +91,7 @@ private:
         pugi::xml_node from;
         uint32_t parent; // the first step has no other one
         uint32_t level;
-        uint32_t number; // of the model's node
+        uint32_t number; // of the model's node; MODEL_NONE: there is none yet
     };
 
     void AddNodes(const X3DFILE& file)
