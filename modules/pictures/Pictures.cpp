@@ -57,7 +57,11 @@ using LOADER = std::unique_ptr<GdkPixbufLoader, UNREF>;
 
 // --- Decoding
 
-constexpr int TOOLARGE = -1; // instead of a file's size
+// What the loader's signals need, and find out.
+struct READING {
+    const int fileSize;
+    bool isTooLarge = false;
+};
 
 // A damaged header can ask for any size, so small files get only what large textures need.
 bool IsAllowed(int64_t width, int64_t height, int fileSize)
@@ -67,18 +71,17 @@ bool IsAllowed(int64_t width, int64_t height, int fileSize)
     return width > 0 && height <= std::clamp(fileSize * PERBYTE, USUAL, MOST) / width;
 }
 
-void CheckSize(GdkPixbufLoader* loader, int width, int height, gpointer fileSize)
+void CheckSize(GdkPixbufLoader* loader, int width, int height, READING* reading)
 {
-    if (IsAllowed(width, height, *static_cast<int*>(fileSize)))
-        return;
-    gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading of most formats
-    *static_cast<int*>(fileSize) = TOOLARGE;
+    reading->isTooLarge = !IsAllowed(width, height, reading->fileSize);
+    if (reading->isTooLarge)
+        gdk_pixbuf_loader_set_size(loader, 0, 0); // ends the loading of most formats
 }
 
 // What a cut file lacks is black, not what the memory held before.
-void ClearImage(GdkPixbufLoader* loader, gpointer fileSize)
+void ClearImage(GdkPixbufLoader* loader, READING* reading)
 {
-    if (*static_cast<int*>(fileSize) != TOOLARGE)
+    if (!reading->isTooLarge)
         gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(loader), 0);
 }
 
@@ -87,13 +90,13 @@ PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
     const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
     if (!loader)
         return nullptr;
-    int fileSize = stream->GetSize();
-    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &fileSize);
-    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), &fileSize);
+    READING reading{stream->GetSize()};
+    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &reading);
+    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), &reading);
     // The GIF reader decodes its whole image anew after each block, and moves the rest of the block
     // after every few bytes.
     constexpr int GIFBLOCKS = 16;
-    const int size = std::max(format.id == IID_FT_GIF ? fileSize / GIFBLOCKS : 0, READSIZE);
+    const int size = std::max(format.id == IID_FT_GIF ? reading.fileSize / GIFBLOCKS : 0, READSIZE);
     std::vector<guchar> block(size);
     constexpr int WEBPHEADER = 30; // has the size; what follows is decoded at once
     int next = format.id == IID_FT_WEBP ? WEBPHEADER : size;
@@ -103,7 +106,7 @@ PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
         if (count <= 0)
             break;
         isGood = gdk_pixbuf_loader_write(loader.get(), block.data(), count, nullptr) &&
-                 fileSize != TOOLARGE && !(context && context->interruptFlags);
+                 !reading.isTooLarge && !(context && context->interruptFlags);
         next = size;
     }
     // The loader must be closed in any case.
