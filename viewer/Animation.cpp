@@ -84,11 +84,11 @@ void FillAnimation(bool isNew)
     isFilling = true;
     gtk_list_store_clear(GTK_LIST_STORE(gtk_combo_box_get_model(GTK_COMBO_BOX(clips))));
     const int count = int(EvaluateNumber("scene.animations.count"));
-    int moving = count; // the chosen clip or another: each model brings one, which may be empty
+    int moving = count; // the chosen clip, or else the first that isn't empty
     for (int i = 0; i < count; ++i) {
         const std::string name =
             Evaluate("scene.animations.getByIndex(" + std::to_string(i) + ").name");
-        if ((i <= chosen || moving == count) &&
+        if ((i == chosen || moving == count) &&
             EvaluateNumber("scene.animations.getByIndex(" + std::to_string(i) + ").length") > 0)
             moving = i;
         gtk_combo_box_text_append_text(GTK_COMBO_BOX_TEXT(clips),
