@@ -6,7 +6,6 @@
 // read keeps to the file, but its indices and numbers must still be checked.
 #pragma once
 
-#include "Graph/E3GCMaterial.h"
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCPoint.h"
 
@@ -32,22 +31,13 @@ struct MODELVALUE {
     POINT3D value; // x alone for a number
 };
 
-// What only glTF tells of surfaces. Nothing paints it, but it is kept in free places of the
-// engine's materials until the model is saved. These maps don't become files beside other models.
-enum : int32_t {
-    MODEL_METAL = e3_PARAM_VALUE228, // 1 more than there; 0: it isn't known
-    MODEL_ROUGHNESS = e3_PARAM_VALUE229,
-    MODEL_BUMPINESS = e3_PARAM_VALUE231,
-    MODEL_NORMALMAP = 16,
-    MODEL_METALMAP,
-    MODEL_OCCLUSIONMAP,
-};
-
 struct MODELMAP {
-    int32_t map = 0;                               // MATERIAL_MAPID, or one of those above
+    int32_t map = 0;                               // MATERIAL_MAPID
     uint32_t picture = 0;                          // of the model's pictures
     uint32_t flags = 0;                            // MATERIAL_MAPFLAG
     float matrix[3][2] = {{1, 0}, {0, 1}, {0, 0}}; // (u, v, 1) x matrix
+    uint32_t channel = 0; // of the mesh's textures; only what nothing paints has another one
+    float amount = 1;
 };
 
 struct MODELMATERIAL {

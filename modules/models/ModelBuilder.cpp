@@ -13,8 +13,8 @@ namespace
 {
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE};
-constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX, MODEL_METAL,
-                           MODEL_ROUGHNESS, MODEL_BUMPINESS};
+constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX, e3_PARAM_METALNESS,
+                           e3_PARAM_ROUGHNESS};
 
 const e3_GUID PICTUREFORMATS[] = {IID_FT_JPG, IID_FT_PNG}; // that all programs know
 
@@ -373,10 +373,13 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
     std::vector<MODELMAP> maps;
     for (int i = 0; i < MAP_COUNT; ++i) {
         const MATERIALMAP& map = from->maps[i];
-        if (!map.picture || (!map.picture->header && !map.picture->source))
+        // Other models have no place for the packed ones.
+        if (!map.picture || (!map.picture->header && !(embedsPictures && map.picture->source)))
             continue;
         MODELMAP& record = maps.emplace_back(MODELMAP{i, GetPicture(map.picture), map.flags});
         std::copy_n(&map.matrix[0][0], 6, &record.matrix[0][0]);
+        record.channel = i < MAP_NORMAL ? 0 : map.source;
+        record.amount = map.amount;
     }
     result.maps = Keep(std::move(maps));
     return place->second;
@@ -395,21 +398,26 @@ uint32_t ModelBuilder::GetPicture(TPicture* picture)
     return place->second;
 }
 
-// As it came, if models can hold that and its file is still the same, else as PNG.
+// As it came, if models can hold that, else as PNG. Empty when that fails.
 std::vector<char> ModelBuilder::Encode(TPicture* picture)
 {
     const bool isKnown = std::ranges::count(PICTUREFORMATS, picture->format);
-    e3_PTR<e3_STREAM> stream = isKnown ? e3OpenSource(*picture) : nullptr;
-    const bool isIts = stream && (picture->source || stream->GetSize() == picture->sourceSize);
-    if (!isIts) {
+    e3_PTR<e3_STREAM> stream = isKnown ? picture->OpenSource() : nullptr;
+    if (!stream) {
+        e3_PTR<TPicture> pixels = e3Share(picture);
+        if (!picture->header) {
+            pixels.reset(new TPicture);
+            picture->source->Seek(0, e3_SEEK_START);
+            pixels->LoadEx(picture->source, &picture->format, context);
+        }
         stream.reset(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
-        if (!stream || !picture->SaveEx(stream, &IID_FT_PNG, context, -1))
+        if (!stream || !pixels->SaveEx(stream, &IID_FT_PNG, context, -1))
             return {};
     }
     std::vector<char> bytes(stream->GetSize());
     stream->Seek(0, e3_SEEK_START);
-    stream->Read(bytes.data(), int(bytes.size()));
-    return bytes;
+    const bool isWhole = stream->Read(bytes.data(), int(bytes.size())) == int(bytes.size());
+    return isWhole ? bytes : std::vector<char>();
 }
 
 void ModelBuilder::SavePictures(const std::wstring& file, std::list<FileReplacement>* files)

@@ -92,11 +92,28 @@ void AddCorners(TOBJ3D* mesh, const MODELMESH& from)
     }
 }
 
-bool CopyFile(std::string_view path, e3_STREAM& to)
+// The encoded bytes in memory; null when there are none.
+e3_PTR<e3_STREAM> ReadPicture(const MODELPICTURE& from)
 {
-    const e3_PTR<e3_STREAM> file(e3_STREAM::CreateW(
-        nullptr, Wide(path).c_str(), E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
-    return file && file->CopyTo(&to, 0, -1) == file->GetSize();
+    e3_PTR<e3_STREAM> bytes(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+    const auto isRead = [&] {
+        if (!from.bytes.empty())
+            return from.bytes.size() <= INT32_MAX &&
+                   bytes->Write(from.bytes.data(), int(from.bytes.size())) > 0;
+        const e3_PTR<e3_STREAM> file(
+            e3_STREAM::CreateW(nullptr, Wide(from.path).c_str(),
+                               E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+        return file && file->GetSize() > 0 && file->CopyTo(bytes, 0, -1) == file->GetSize();
+    };
+    return bytes && isRead() && bytes->Seek(0, e3_SEEK_START) == 0 ? std::move(bytes) : nullptr;
+}
+
+const FILETYPE* FindPictureFormat(const MODELPICTURE& from, e3_STREAM* bytes)
+{
+    FTINFO query;
+    query.kind = E3_FORMAT_PICTURE;
+    query.hint = e3GetFileFormat_ByName(Wide(from.name).c_str(), &query); // older TGA has no mark
+    return bytes ? e3GetFileFormat(bytes, &query) : nullptr;
 }
 
 // The scale is that of the node's space.
@@ -525,9 +542,13 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     const float across = place[0] / map.uScale, up = place[1] / map.vScale;
     map.uOffset = across * cosine + up * sine;
     map.vOffset = up * cosine - across * sine;
-    const bool isPainted = from.map < MODEL_NORMALMAP;
+    map.amount = from.amount;
+    const bool isPainted = from.map < MAP_NORMAL;
+    if (!isPainted)
+        map.source = uint16_t(from.channel);
     if (!picture.bytes.empty() || !isPainted) {
-        TPicture* const its = GetEmbedded(from.picture, material, isPainted);
+        TPicture* const its =
+            isPainted ? GetEmbedded(from.picture, material) : GetPacked(from.picture);
         material->SetParam(e3MapParam(from.map, MAPPARAM_PICTURE), reinterpret_cast<e3_WORD>(its),
                            e3_VALUE_ANY);
     } else {
@@ -536,7 +557,7 @@ void SceneBuilder::SetMap(MATERIAL3D* material, const MODELMAP& from)
     }
     // Of loaders' own names none is a file's: "Procedural,num=0", "$texture_dummy.bmp", "*1".
     const std::string_view name = picture.name.substr(picture.name.find_last_of("/\\") + 1);
-    if (!map.picture && isPainted && name.find('.') != name.npos && !name.starts_with('$'))
+    if (!map.picture && name.find('.') != name.npos && !name.starts_with('$'))
         missing.insert(name);
 }
 
@@ -551,41 +572,45 @@ std::string SceneBuilder::GetMissing() const
     return text;
 }
 
-// Null when nobody can decode it. What isn't painted stays packed, if models are saved with it so:
-// pixels would take long and much memory.
-TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material, bool isPainted)
+// Null when nobody can decode it.
+TPicture* SceneBuilder::GetEmbedded(uint32_t number, MATERIAL3D* material)
 {
     e3_PTR<TPicture>& picture = pictures[number];
-    if (picture && (picture->header || !isPainted))
+    if (picture && picture->header)
         return picture;
     const MODELPICTURE& from = model.pictures[number];
-    const e3_PTR<e3_STREAM> stream(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
-    if (!stream || from.bytes.size() > INT32_MAX ||
-        !(from.bytes.empty() ? CopyFile(from.path, *stream)
-                             : stream->Write(from.bytes.data(), int(from.bytes.size()))))
-        return nullptr;
-    stream->Seek(0, e3_SEEK_START);
-    FTINFO query;
-    query.kind = E3_FORMAT_PICTURE;
-    query.hint = e3GetFileFormat_ByName(Wide(from.name).c_str(), &query); // older TGA has no mark
-    const FILETYPE* const type = e3GetFileFormat(stream, &query);
+    const e3_PTR<e3_STREAM> bytes = ReadPicture(from);
+    const FILETYPE* const type = FindPictureFormat(from, bytes);
     if (!type)
         return nullptr;
-    const bool staysPacked =
-        !isPainted && (type->e3_type == IID_FT_PNG || type->e3_type == IID_FT_JPG);
     picture.reset(new TPicture);
-    if (staysPacked)
-        picture->format = type->e3_type;
-    else
-        picture->LoadEx(stream, &type->e3_type, context);
-    if (!picture->header && !staysPacked) {
+    picture->LoadEx(bytes, &type->e3_type, context);
+    if (!picture->header) {
         picture.reset();
         return nullptr;
     }
     picture->name.Set(Wide(from.name).c_str());
-    if (type->flags & E3_FORMAT_KEEPSOURCE || staysPacked)
-        picture->SetSourceFile(stream);
+    if (type->flags & E3_FORMAT_KEEPSOURCE)
+        picture->SetSourceFile(bytes);
     picture->CheckBitCount(material->options & MATERIAL_OPTION_TEXTUREALPHA ? e3_PICTURECHECK_ALPHA
                                                                             : 0);
+    return picture;
+}
+
+// For maps that nothing paints: pixels would take long and much memory.
+TPicture* SceneBuilder::GetPacked(uint32_t number)
+{
+    e3_PTR<TPicture>& picture = pictures[number];
+    if (picture)
+        return picture;
+    const MODELPICTURE& from = model.pictures[number];
+    const e3_PTR<e3_STREAM> bytes = ReadPicture(from);
+    const FILETYPE* const type = FindPictureFormat(from, bytes);
+    if (!type)
+        return nullptr;
+    picture.reset(new TPicture);
+    picture->SetSourceFile(bytes);
+    picture->format = type->e3_type;
+    picture->name.Set(Wide(from.name).c_str());
     return picture;
 }

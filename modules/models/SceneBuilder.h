@@ -35,7 +35,8 @@ private:
     MATERIAL3D* GetMaterial(uint32_t number);
     MATERIAL3D* MakeMaterial(const MODELMATERIAL& from);
     void SetMap(MATERIAL3D* material, const MODELMAP& from);
-    TPicture* GetEmbedded(uint32_t number, MATERIAL3D* material, bool isPainted);
+    TPicture* GetEmbedded(uint32_t number, MATERIAL3D* material);
+    TPicture* GetPacked(uint32_t number);
 
     const MODEL& model;
     TSCENE3D& scene;

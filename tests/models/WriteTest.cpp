@@ -3,12 +3,12 @@
 #include "Effort.h"
 #include "MakeMesh.h"
 #include "ModelFixture.h"
-#include "modules/models/Model.h"
 #include "TempFolder.h"
 
 #include <cmath>
 #include <csignal>
 #include <cwchar>
+#include <functional>
 #include <set>
 #include <sstream>
 #include <sys/resource.h>
@@ -155,9 +155,10 @@ protected:
     }
 
     // Saves the scene and loads it into a new one.
-    void PassThroughFile()
+    void PassThroughFile() { PassThroughFile(GetParam().ending); }
+    void PassThroughFile(const std::string& ending)
     {
-        const std::string name = std::string("model.") + GetParam().ending;
+        const std::string name = "model." + ending;
         const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
         ASSERT_TRUE(type);
         ASSERT_TRUE(scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL));
@@ -378,6 +379,7 @@ TEST_P(WrittenModel, SpotsStayAsWide)
     }
 }
 
+// Nothing paints it, but whoever opens a model and saves it must not lose it.
 TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
 {
     if (GetParam().ending != std::string("glb"))
@@ -393,26 +395,49 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
         "images":[{"uri":"bumps.png"}],"textures":[{"source":0}],
         "materials":[{"pbrMetallicRoughness":{"metallicFactor":0.5,
                                               "metallicRoughnessTexture":{"index":0}},
-                      "normalTexture":{"index":0,"scale":0.5},"occlusionTexture":{"index":0}},
-                     {"pbrMetallicRoughness":{"baseColorTexture":{"index":0}},"normalTexture":
-                         {"index":0,"extensions":{"KHR_texture_transform":{"scale":[9,9]}}}}]})");
+                      "normalTexture":{"index":0,"scale":0.5},
+                      "occlusionTexture":{"index":0,"texCoord":1}},
+                     {"pbrMetallicRoughness":{"baseColorTexture":{"index":0,
+                         "extensions":{"KHR_texture_transform":{"scale":[2,2],"rotation":1}}}},
+                      "normalTexture":{"index":0,"extensions":{"KHR_texture_transform":
+                         {"scale":[6,6],"rotation":0.5,"offset":[0.1,0.2]}}}}]})");
     ASSERT_TRUE(Load(folder.File("gold.gltf")));
-    for (MATERIAL3D* const material : e3Each<MATERIAL3D>(scene->materials))
-        material->Update(0);
-    for (int round = 0; round < 2; ++round) {
-        PassThroughFile();
+    const std::string bytes = folder.Read("bumps.png");
+    POINT2D place{0.3f, 0.6f};
+    for (const char* const ending : {"glb", "scene", "glb"}) {
+        SCOPED_TRACE(ending);
+        const auto move = [&](int map) { // by the second material
+            auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(1));
+            material->Update(0);
+            POINT2D moved;
+            material->MapPoint(place, moved, map);
+            return moved;
+        };
+        const POINT2D bumps = move(MAP_NORMAL);
+        if (ending == std::string("glb"))
+            place = move(MAP_DIFFUSE); // as texture points of the file are
+        PassThroughFile(ending);
+        EXPECT_NEAR(move(MAP_NORMAL).x, bumps.x, 1e-4f);
+        EXPECT_NEAR(move(MAP_NORMAL).y, bumps.y, 1e-4f);
         auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
-        EXPECT_EQ(e3GetFloat(material, MODEL_METAL), 1.5f);
-        EXPECT_EQ(e3GetFloat(material, MODEL_ROUGHNESS), 1);
-        EXPECT_EQ(e3GetFloat(material, MODEL_BUMPINESS), 0.5f);
-        for (const int map : {MODEL_NORMALMAP, MODEL_METALMAP, MODEL_OCCLUSIONMAP}) {
-            ASSERT_TRUE(material->maps[map].picture) << map;
-            EXPECT_FALSE(material->maps[map].picture->header) << "nothing paints it";
+        EXPECT_EQ(material->metalness, 0.5f);
+        EXPECT_EQ(material->roughness, 1);
+        EXPECT_EQ(material->maps[MAP_NORMAL].amount, 0.5f);
+        EXPECT_EQ(material->maps[MAP_OCCLUSION].source, 1);
+        for (const int map : {MAP_NORMAL, MAP_METAL, MAP_OCCLUSION}) {
+            const TPicture* const picture = material->maps[map].picture;
+            ASSERT_TRUE(picture) << map;
+            EXPECT_FALSE(picture->header) << "pixels that nobody needs";
+            EXPECT_EQ(size_t(picture->source->GetSize()), bytes.size());
         }
-        auto* const other = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(1));
-        EXPECT_TRUE(other->maps[MAP_DIFFUSE].picture);
-        EXPECT_FALSE(other->maps[MODEL_NORMALMAP].picture) << "its bumps would be 9 times as large";
     }
+    float highlights = 0.5f; // which somebody sets: now they tell what the surface is like
+    auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
+    material->SetParam(e3_PARAM_GLOSSINESS, reinterpret_cast<e3_WORD>(&highlights), e3_VALUE_FLOAT);
+    PassThroughFile();
+    auto* const changed = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
+    EXPECT_NEAR(changed->glossiness, highlights, 1e-3f);
+    EXPECT_LT(changed->roughness, 0);
 }
 
 TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
@@ -767,14 +792,59 @@ TEST_P(WrittenModel, HasTheVeryPicturesThatItCameWith)
     EXPECT_TRUE(picture.format == IID_FT_JPG);
     EXPECT_EQ(size_t(picture.sourceSize), std::filesystem::file_size(file));
     EXPECT_STRNE(picture.sourceName.GetBuffer(), e3Wide(file.c_str()).c_str());
+}
 
-    if (GetParam().ending != std::string("glb"))
+TEST_P(WrittenModel, HasItsPicturesAsTheyAreSeen)
+{
+    static constexpr uint32_t COLOR = 0x204060;
+    if (!GetParam().mostPictures)
         return;
-    scene.reset(new TSCENE3D(nullptr));
-    ASSERT_TRUE(Load(folder.File("from/a.obj")));
-    folder.Write("from/wood.jpg", "damaged since then");
-    PassThroughFile();
-    EXPECT_EQ(GetContent().pictures, 1);
+    const std::string file = folder.File("wood.jpg");
+    const e3_PTR<TPicture> wood(new TPicture(16, 8, false));
+    wood->Clear(COLOR);
+    folder.Write("a.mtl", "newmtl a\nmap_Kd wood.jpg\n");
+    folder.Write("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
+                          "usemtl a\nf 1/1 2/1 3/1\n");
+    const std::pair<const char*, std::function<void(TPicture&)>> changes[] = {
+        {"cleared", [](TPicture& picture) { picture.Clear(COLOR); }},
+        {"painted on",
+         [](TPicture& picture) {
+             for (int i = 0; i < 16 * 8; ++i)
+                 picture._SetPixel(i % 16, i / 16, COLOR);
+         }},
+        {"another bitmap",
+         [&](TPicture& picture) {
+             void* const block = e3_MEM_Alloc(wood->header->blockSize, false);
+             memcpy(block, wood->handle, wood->header->blockSize);
+             picture.CreateFromHandle(block);
+         }},
+        {"changed by its rows",
+         [&](TPicture& picture) {
+             memcpy(picture.pixels, wood->pixels, size_t(wood->stride) * wood->height);
+             picture.SetSourceFile(nullptr);
+         }},
+        {"from a file that is damaged now", [&](TPicture& picture) {
+             ASSERT_TRUE(wood->SaveA(file.c_str(), &IID_FT_JPG, nullptr, 1));
+             ASSERT_TRUE(picture.Reload(e3Wide(file.c_str()).c_str(), nullptr));
+             folder.Write("wood.jpg", std::string(std::filesystem::file_size(file), '!'));
+         }}};
+    for (const auto& [name, change] : changes)
+        for (const bool isEmbedded : {false, true}) {
+            SCOPED_TRACE(name + std::string(isEmbedded ? ", embedded" : ", in a file"));
+            e3_PTR<TPicture>(new TPicture(16, 8, false))
+                ->SaveA(file.c_str(), &IID_FT_JPG, nullptr, -1);
+            scene.reset(new TSCENE3D(nullptr));
+            ASSERT_TRUE(Load(folder.File("a.obj")));
+            if (isEmbedded)
+                PassThroughFile("glb");
+            ASSERT_EQ(GetContent().pictures, 1);
+            change(*static_cast<TPicture*>(scene->pictures->At(0)));
+            PassThroughFile();
+            ASSERT_EQ(GetContent().pictures, 1);
+            const uint32_t now = static_cast<TPicture*>(scene->pictures->At(0))->GetTexel(3, 3);
+            for (int shift = 0; shift < 24; shift += 8)
+                EXPECT_NEAR(int(now >> shift & 0xFF), int(COLOR >> shift & 0xFF), 2);
+        }
 }
 
 // Both have a picture of one name.

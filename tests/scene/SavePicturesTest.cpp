@@ -156,11 +156,12 @@ TEST_F(TexturesAsFiles, CanStayWhereTheyAre)
 
 TEST_F(TexturesAsFiles, AreCopiedWhenNothingChanges)
 {
-    Add(L"maps/wood.jpg", IID_FT_JPG);
+    TPicture* const wood = Add(L"maps/wood.jpg", IID_FT_JPG);
     char jpg[40];
     const std::wstring type = e3Wide(IID_FT_JPG.ToStr(jpg));
     const std::string bytes = folder.Read("maps/wood.jpg") + "!"; // no encoder would write that
     folder.Write("maps/wood.jpg", bytes);
+    wood->Reload(folder.WideFile(L"maps/wood.jpg").c_str(), &context);
     EXPECT_THAT(Saved({{"txt\\type", type}}), ElementsAre("wood.jpg"));
     EXPECT_EQ(folder.Read("out/wood.jpg"), bytes);
 

@@ -1,5 +1,6 @@
 #include "common/Saturate.h"
 #include "Foundation/E3GCCollection.h"
+#include "Foundation/E3GCStream.h"
 #include "Graph/E3GCMaterialTable.h"
 #include "Graph/E3GCPalette.h"
 #include "Graph/E3GCShader.h"
@@ -58,11 +59,21 @@ bool HasAlphaChannel(const TPicture* picture)
             picture->header->bits == 128);
 }
 
+bool HaveSameBytes(e3_STREAM& a, e3_STREAM& b)
+{
+    const void *const bytes = a.GetMemoryBase(), *const others = b.GetMemoryBase();
+    return bytes && others && a.GetSize() == b.GetSize() && !memcmp(bytes, others, a.GetSize());
+}
+
 bool HaveSameImage(TPicture* a, TPicture* b)
 {
     if (a == b)
         return true;
-    if (!a || !b || !a->header || !b->header || a->width != b->width || a->height != b->height ||
+    if (!a || !b)
+        return false;
+    if (!a->header && !b->header)
+        return a->source && b->source && HaveSameBytes(*a->source, *b->source);
+    if (!a->header || !b->header || a->width != b->width || a->height != b->height ||
         a->header->bits != b->header->bits)
         return false;
     if (a->palette && (a->colorCount != b->colorCount ||

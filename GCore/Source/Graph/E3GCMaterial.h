@@ -45,6 +45,8 @@ enum : int {
     e3_PARAM_VALUE231 = 231,
     e3_PARAM_USE233 = 232,
     e3_PARAM_VALUE233 = 233,
+    e3_PARAM_METALNESS = 234,
+    e3_PARAM_ROUGHNESS = 235,
 
     // The parameters of the maps, see e3MapParam.
     e3_PARAM_MAP = 0x4000,
@@ -93,7 +95,12 @@ enum MATERIAL_MAPID : int {
     MAP_AMBIENT = 6,
     MAP_EMISSION = 7,
     MAP_SPECULARSTRENGTH = 8,
-    MAP_GLOSSINESS = 9, // the rest is free
+    MAP_GLOSSINESS = 9,
+    // Nothing paints these. Models are saved with them, and their pictures stay packed until then:
+    // they have no pixels. Up to 15 and behind them all are free.
+    MAP_NORMAL = 16,
+    MAP_METAL = 17, // blue; green is the roughness
+    MAP_OCCLUSION = 18,
     MAP_COUNT = 26,
 };
 
@@ -144,6 +151,9 @@ struct MATERIALVALUES {
     float value229 = 0;
     float value230 = 0;
     float value231 = 1;
+    // How some files tell of a surface. Highlights that are set take the place of both.
+    float metalness = 0;
+    float roughness = -1; // below 0: only the highlights are known
 
     // Derived by Update.
     POINT3D litBase;    // ambient light and emission

@@ -36,6 +36,9 @@ constexpr OPTIONPARAM OPTIONPARAMS[] = {
     {e3_PARAM_USE233, MATERIAL_OPTION_USE233},
 };
 
+constexpr int HIGHLIGHTS[] = {e3_PARAM_SPECULAR, e3_PARAM_SPECULARSTRENGTH, e3_PARAM_GLOSSINESS,
+                              e3_PARAM_PHONG};
+
 // Other names for parameters of the first maps.
 struct ALIAS {
     int id;
@@ -120,6 +123,8 @@ e3_WORD MATERIAL3D::SetParam(int id, e3_WORD value, e3_VALUETYPE type)
     const e3_WORD answer = _SetParam(id, value, change, type);
     if (change) {
         attached.reset();
+        if (std::count(std::begin(HIGHLIGHTS), std::end(HIGHLIGHTS), id))
+            roughness = -1; // not known any more
         if (change == CHANGE_VALUE && postProcessed && scene)
             scene->sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
         Notify(e3_MSG_PROPERTIES, 0);

@@ -44,7 +44,7 @@ bool HasDefaultTransform(const MATERIALMAP& map)
 // Sprites make their labels anew.
 bool CanStore(const TPicture* picture)
 {
-    return picture && picture->header &&
+    return picture && (picture->header || picture->source) &&
            (picture->saveRecord || !(picture->flags & e3_PICTURE_GENERATED));
 }
 

@@ -191,6 +191,7 @@ bool TPicture::CreateFromHandle(void* newHandle)
         FreeBitmap();
     handle = newHandle;
     flags &= ~(e3_PICTURE_HASALPHA | e3_PICTURE_ALPHATESTED);
+    TPicture::SetSourceFile(nullptr);
     InfoFromHandle();
     return header;
 }

@@ -13,7 +13,7 @@
 
 #include "Foundation/E3GCGuid.h"
 #include "Foundation/E3GCString.h"
-#include "Graph/E3GCInterface.h"
+#include "Graph/E3GCPointer.h"
 #include "Math/E3GCPoint.h"
 
 class e3_INFO_LIST;
@@ -106,7 +106,8 @@ public:
     virtual bool LoadW(const wchar_t* file, e3_CONTEXT* context) = 0;
 
     virtual void* GetBitmap(bool) = 0;             // always null: X has no such bitmaps
-    virtual unsigned char* GetScanLine(int y) = 0; // unchecked; 0 is the top row
+    // Unchecked; 0 is the top row. Who changes a row of a loaded picture calls SetSourceFile(null).
+    virtual unsigned char* GetScanLine(int y) = 0;
     virtual e3_PICTURE* obsolete_Rescale(int width, int height, uint32_t flags) = 0;
     virtual e3_PICTURE* GetTrueColor() = 0;                   // 24 bits
     virtual bool Create(int bits, int width, int height) = 0; // all pixels 0
@@ -141,7 +142,9 @@ public:
     virtual int AddSceneRef() = 0;                      // both answer the new count
     virtual int ReleaseScene() = 0;
     virtual void SetLastSave(const wchar_t* file) = 0;
-    virtual bool SetSourceFile(e3_STREAM* stream) = 0; // keeps the encoded bytes; null: lets go
+    // Keeps the encoded bytes, with which the picture is saved; there may be no pixels then. Null:
+    // the pixels are others now.
+    virtual bool SetSourceFile(e3_STREAM* stream) = 0;
 
     // The bitmap. All pointers lead into the block and are null without one; the sizes keep their
     // last values then, so ask for header.
@@ -249,12 +252,15 @@ public:
     bool Reload(const wchar_t* file, e3_CONTEXT* context);
     void PostLoad(const wchar_t* file);
 
+    // The encoded bytes that it came from; null when they are no longer there.
+    e3_PTR<e3_STREAM> OpenSource() const;
+
     TPicture* next = nullptr;               // of a chain such as a cube map; holds a reference
     e3_SAVED_PICTURE* saveRecord = nullptr; // while the scene writes its pictures into files
     e3_STREAM* source = nullptr;            // the encoded bytes, see SetSourceFile
     e3_STRING sourceName;                   // the file it came from; the scene finds it by this
     int sourceSize = 0;                     // bytes of the encoded picture
-    int32_t sourceTime = 0;
+    int64_t sourceTime = 0;                 // when the file changed last
     e3_GUID format; // of the file; null when there was none
     e3_STRING lastSave;
     Stage stages[StageCount];
@@ -273,6 +279,7 @@ private:
     TPicture* NewCopy(int bits) const; // of the same size, all pixels 0; null without a bitmap
     void CreatePlaceholder();          // a black square for an image that can't be decoded
     void SaveImage(e3_STREAM* stream, e3_CONTEXT* context);
+    E3RESULT LoadPacked(e3_STREAM* stream, int size, const e3_GUID& stored);
     E3RESULT LoadImage(e3_STREAM* stream, int size, const e3_GUID& stored, e3_CONTEXT* context);
 };
 

@@ -272,6 +272,7 @@ bool TPicture::CreateGrayScalePalette()
         const auto level = static_cast<uint8_t>(i * step);
         reinterpret_cast<e3_PIXEL*>(palette)[i] = {level, level, level, 0};
     }
+    SetSourceFile(nullptr);
     return true;
 }
 
@@ -312,5 +313,6 @@ bool TPicture::Clear(uint32_t color)
     for (int y = 1; y < height; ++y)
         memcpy(GetLine(y), top, stride);
     flags &= ~e3_PICTURE_ALPHATESTED;
+    SetSourceFile(nullptr);
     return true;
 }

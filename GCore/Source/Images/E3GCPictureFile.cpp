@@ -14,6 +14,7 @@
 #include "Scene/E3GCExport.h"
 
 #include <cstring>
+#include <filesystem>
 
 namespace
 {
@@ -24,6 +25,7 @@ enum : uint16_t {
     CHUNK_IMAGE = 0x1001, // the whole file, as its format has it
     CHUNK_FORMAT = 0x1002,
     CHUNK_NAME = 0x1003,
+    CHUNK_PACKED = 0x1004, // in place of the image, when the picture has no pixels
 };
 
 constexpr const char* QUALITYSETTING = "e_quality"; // of JPEG files, in percent
@@ -39,6 +41,13 @@ e3_PTR<e3_STREAM> OpenFile(const wchar_t* file)
 {
     return e3_PTR<e3_STREAM>(
         e3_STREAM::CreateW(nullptr, file, E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+}
+
+// With all its digits, since a file may change soon after it was loaded.
+int64_t GetFileTime(const wchar_t* file)
+{
+    std::error_code ignored;
+    return std::filesystem::last_write_time(e3Narrow(file), ignored).time_since_epoch().count();
 }
 
 e3_PTR<e3_STREAM> NewMemoryStream()
@@ -165,9 +174,7 @@ bool TPicture::LoadEx(e3_STREAM* stream, const e3_GUID* wanted, e3_CONTEXT* cont
 
 void TPicture::PostLoad(const wchar_t* file)
 {
-    long time = 0;
-    e3GetFileTime(file, time);
-    sourceTime = static_cast<int32_t>(time);
+    sourceTime = GetFileTime(file);
     sourceName.Set(file);
 }
 
@@ -253,12 +260,26 @@ void TPicture::SetLastSave(const wchar_t* file) { lastSave.Set(file); }
 
 bool TPicture::SetSourceFile(e3_STREAM* stream)
 {
-    if (stream)
+    if (stream) {
         stream->AddRef();
+    } else {
+        sourceSize = 0; // which no picture's file has
+        format.SetNull();
+    }
     if (source)
         source->Release();
     source = stream;
     return true;
+}
+
+e3_PTR<e3_STREAM> TPicture::OpenSource() const
+{
+    if (source)
+        return e3Share(source);
+    const wchar_t* const name = sourceName.GetBuffer();
+    e3_PTR<e3_STREAM> file = sourceSize ? OpenFile(name) : nullptr;
+    const bool isSame = file && file->GetSize() == sourceSize && GetFileTime(name) == sourceTime;
+    return isSame ? std::move(file) : nullptr;
 }
 
 // --- In scene files
@@ -298,7 +319,7 @@ void TPicture::SaveImage(e3_STREAM* stream, e3_CONTEXT* context)
         Tell(context, L"error:A picture could not be saved");
         return;
     }
-    stream->NewChunk(CHUNK_IMAGE);
+    stream->NewChunk(saveRecord || header ? CHUNK_IMAGE : CHUNK_PACKED);
     image->CopyTo(stream, 0, -1);
     stream->CloseChunk();
 }
@@ -318,6 +339,9 @@ E3RESULT TPicture::Load(e3_STREAM* stream, e3_CONTEXT* context)
         case CHUNK_IMAGE:
             result = LoadImage(stream, size, stored, context);
             break;
+        case CHUNK_PACKED:
+            result = LoadPacked(stream, size, stored);
+            break;
         case CHUNK_NAME:
             name.Load(stream);
             break;
@@ -325,6 +349,20 @@ E3RESULT TPicture::Load(e3_STREAM* stream, e3_CONTEXT* context)
         stream->CloseChunk();
     }
     return result;
+}
+
+E3RESULT TPicture::LoadPacked(e3_STREAM* stream, int size, const e3_GUID& stored)
+{
+    const auto image = NewMemoryStream();
+    if (!image)
+        return E3_OUTOFMEMORY;
+    Destroy();
+    if (StreamCopyTo(stream, image.get(), stream->GetPos(), size) != size)
+        return E3_FAILED;
+    SetSourceFile(image.get());
+    format = stored;
+    sourceSize = size;
+    return 1;
 }
 
 E3RESULT TPicture::LoadImage(e3_STREAM* stream, int size, const e3_GUID& stored,

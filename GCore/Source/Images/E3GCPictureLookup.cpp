@@ -146,5 +146,6 @@ bool TPicture::_SetPixel(int x, int y, uint32_t color)
     at[0] = static_cast<uint8_t>(color >> 16);
     at[1] = static_cast<uint8_t>(color >> 8);
     at[2] = static_cast<uint8_t>(color);
+    SetSourceFile(nullptr);
     return false;
 }

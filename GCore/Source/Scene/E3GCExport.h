@@ -4,7 +4,7 @@
 
 #include "E3Types.h"
 #include "Foundation/E3GCGuid.h"
-#include "Graph/E3GCPointer.h"
+#include "Graph/E3GCInterface.h"
 
 #include <list>
 
@@ -144,9 +144,6 @@ struct e3_SAVE_PICTURES {
     // they hold already.
     std::list<FileReplacement>* waiting = nullptr;
 };
-
-// The encoded bytes that a picture came from; null when they are no longer there.
-e3_PTR<e3_STREAM> e3OpenSource(const TPicture& picture);
 
 int GetPowSize(int n, int max); // the smallest power of two that is not below n, at most max
 

@@ -393,7 +393,7 @@ e3_PTR<e3_STREAM> PICTURESAVER::Encode(const e3_SAVED_PICTURE& record)
     const int width = fit(picture->width), height = fit(picture->height);
     const bool isResized = width != picture->width || height != picture->height;
     if (!isResized && record.format == picture->format)
-        if (e3_PTR<e3_STREAM> source = e3OpenSource(*picture))
+        if (e3_PTR<e3_STREAM> source = picture->OpenSource())
             return source;
     const e3_PTR<TPicture> resized(isResized ? picture->Rescale(width, height, 1, nullptr)
                                              : nullptr);
@@ -574,17 +574,6 @@ int GetPowSize(int n, int max)
 }
 
 // --- The scene's operations
-
-// A JPEG picture would lose with each encoding, so its file will do whatever has become of it.
-e3_PTR<e3_STREAM> e3OpenSource(const TPicture& picture)
-{
-    if (picture.source)
-        return e3Share(picture.source);
-    e3_PTR<e3_STREAM> file = OpenFile(picture.sourceName.GetBuffer());
-    const bool isIts =
-        file && (file->GetSize() == picture.sourceSize || picture.format == IID_FT_JPG);
-    return isIts ? std::move(file) : nullptr;
-}
 
 e3_COLLECTION* TSCENE3D::GetPicturesList(e3_COLLECTION* list, uint32_t mask)
 {

@@ -11,10 +11,10 @@
 #include <array>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 #include <map>
 #include <numbers>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -136,7 +136,7 @@ private:
                             size_t width, const FIELDS& limits = {});
     template<size_t Size> std::string AddRows(const std::vector<ROW<Size>>& rows);
 
-    std::string AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& more = {});
+    std::string AddTexture(const MODELMATERIAL& from, int kind, const char* amount = nullptr);
     void AddMaterial(const MODELMATERIAL& from);
     std::string AddVertices(const PART& part, int place, const auto& get);
     std::string AddAttributes(const MODELMESH& from, const PART& part,
@@ -199,15 +199,32 @@ template<size_t Size> std::string GLTF::AddRows(const std::vector<ROW<Size>>& ro
 
 // --- Materials
 
+// How a map lies by the texture points of the file, which lie by the first one of the material (see
+// GetTexturePoints). Empty when that is the same. Texture points go down there.
+std::string GetTransform(const MODELMAP& map, const MODELMAP& first)
+{
+    const auto toColumns = [](const MODELMAP& map) {
+        const auto& [u, v, place] = map.matrix;
+        return aiMatrix3x3(u[0], v[0], place[0], u[1], v[1], place[1], 0, 0, 1);
+    };
+    if (std::ranges::equal(std::span(map.matrix[0], 6), std::span(first.matrix[0], 6)))
+        return {};
+    const aiMatrix3x3 way = toColumns(map) * toColumns(first).Inverse();
+    const float angle = std::atan2(way.b1, way.a1), sine = std::sin(angle),
+                cosine = std::cos(angle), v = cosine * way.b2 - sine * way.a2;
+    return Object(
+        {{"offset", List(std::array{way.a3 - sine * v, 1 - cosine * v - way.b3})},
+         {"rotation", Number(angle)},
+         {"scale", List(std::array{std::hypot(way.a1, way.b1), v})}});
+}
+
 // A use of the material's picture of this kind; empty when it has none.
-std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& more)
+std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const char* amount)
 {
     constexpr const char *CLAMP = "33071", *REPEAT = "10497";
     const auto map = std::ranges::find(from.maps, kind, &MODELMAP::map);
-    if (map == from.maps.end() || model.pictures[map->picture].bytes.empty())
-        return {};
-    // All lie by the points of the first one, which would make bumps too large or too small.
-    if (kind >= MODEL_NORMALMAP && memcmp(map->matrix, from.maps[0].matrix, sizeof map->matrix))
+    if (map == from.maps.end() || model.pictures[map->picture].bytes.empty() ||
+        map->channel >= MOSTTEXTURES)
         return {};
     const MODELPICTURE& picture = model.pictures[map->picture];
     const auto [image, isNew] = imageNumbers.try_emplace(map->picture);
@@ -222,8 +239,15 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const FIELDS& 
                                {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
     textures.push_back(
         Object({{"source", image->second}, {"sampler", std::to_string(samplers.size() - 1)}}));
-    FIELDS fields = more;
-    fields.emplace_back("index", std::to_string(textures.size() - 1));
+    FIELDS fields = {{"index", std::to_string(textures.size() - 1)},
+                     {"texCoord", map->channel ? Number(map->channel) : ""}};
+    if (amount)
+        fields.emplace_back(amount, Number(map->amount));
+    const std::string transform = GetTransform(*map, map->channel ? MODELMAP() : from.maps[0]);
+    if (!transform.empty()) {
+        extensions.insert("\"KHR_texture_transform\"");
+        fields.emplace_back("extensions", Object({{"KHR_texture_transform", transform}}));
+    }
     return Object(fields);
 }
 
@@ -255,20 +279,16 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                                            {"specularFactor", Color(ToLight(specular))},
                                            {"glossinessFactor", Number(glossiness)}});
     const std::string extension = Object({{"KHR_materials_pbrSpecularGlossiness", highlights}});
-    // A surface that came from glTF goes back as it was, unless its highlights have changed.
-    constexpr float EQUAL = 3e-3f; // the engine has no exponents below 2
-    const float metal = get(MODEL_METAL, {}).x - 1, roughness = get(MODEL_ROUGHNESS, {}).x;
-    const bool isKept =
-        metal >= 0 && std::abs(glossiness - (1 - roughness) * (1 - roughness)) < EQUAL;
-    if (!isKept)
+    const float roughness = get(e3_PARAM_ROUGHNESS, {}).x;
+    const bool isKnown = roughness >= 0; // as glTF tells it
+    if (!isKnown)
         extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
     const std::string surface = Object(
         {{"baseColorFactor", color},
          {"baseColorTexture", picture},
-         {"metallicFactor", Number(isKept ? metal : 0)},
-         {"roughnessFactor", Number(isKept ? roughness : 1 - std::clamp(smoothness, 0.f, 1.f))},
-         {"metallicRoughnessTexture", isKept ? AddTexture(from, MODEL_METALMAP) : ""}});
-    const std::string bumpiness = Number(get(MODEL_BUMPINESS, {1, 0, 0}).x);
+         {"metallicFactor", Number(isKnown ? get(e3_PARAM_METALNESS, {}).x : 0)},
+         {"roughnessFactor", Number(isKnown ? roughness : 1 - std::clamp(smoothness, 0.f, 1.f))},
+         {"metallicRoughnessTexture", isKnown ? AddTexture(from, MAP_METAL) : ""}});
     materials.push_back(
         Object({{"name", Text(from.name)},
                 {"pbrMetallicRoughness", surface},
@@ -276,9 +296,9 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"emissiveTexture", glow.empty() ? picture : glow},
                 {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
                 {"doubleSided", "true"}, // as views show it
-                {"normalTexture", AddTexture(from, MODEL_NORMALMAP, {{"scale", bumpiness}})},
-                {"occlusionTexture", AddTexture(from, MODEL_OCCLUSIONMAP)},
-                {"extensions", isKept ? "" : extension}}));
+                {"normalTexture", AddTexture(from, MAP_NORMAL, "scale")},
+                {"occlusionTexture", AddTexture(from, MAP_OCCLUSION, "strength")},
+                {"extensions", isKnown ? "" : extension}}));
 }
 
 // --- Meshes

@@ -89,6 +89,8 @@ void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& 
     map.map = kind;
     map.flags = kind == MAP_DIFFUSE ? MAPFLAG_MODULATE : 0u;
     map.picture = GetPicture(image);
+    map.channel = GetCoordinates(from);
+    map.amount = float(from["scale"].GetNumber(from["strength"].GetNumber(1)));
     if (sampler != MODEL_NONE) {
         const GLTFVALUE& edges = file.At("samplers", sampler);
         map.flags |= edges["wrapS"].GetSize() == CLAMPED ? MAPFLAG_CLAMPU : 0u;
@@ -122,21 +124,19 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
         const auto smoothness = float(1 - surface["roughnessFactor"].GetNumber(1));
         exponent = SMOOTHEST * smoothness * smoothness;
         strength = WEAK;
-        set(MODEL_METAL, 1 + float(surface["metallicFactor"].GetNumber(1)));
-        set(MODEL_ROUGHNESS, 1 - smoothness);
     }
     set(e3_PARAM_PHONG, exponent);
     set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
+    if (!highlights) {
+        set(e3_PARAM_METALNESS, float(surface["metallicFactor"].GetNumber(1)));
+        set(e3_PARAM_ROUGHNESS, float(surface["roughnessFactor"].GetNumber(1)));
+    }
     AddMap(maps, MAP_DIFFUSE, picture);
     coordinates.push_back(GetCoordinates(picture ? picture : from["emissiveTexture"]));
 
-    set(MODEL_BUMPINESS, float(from["normalTexture"]["scale"].GetNumber(1)));
-    const std::pair<int, GLTFVALUE> kept[] = {{MODEL_NORMALMAP, from["normalTexture"]},
-                                              {MODEL_METALMAP, surface["metallicRoughnessTexture"]},
-                                              {MODEL_OCCLUSIONMAP, from["occlusionTexture"]}};
-    for (const auto& [kind, map] : kept)
-        if (GetCoordinates(map) == coordinates.back()) // by which all lie in saved models
-            AddMap(maps, kind, map);
+    AddMap(maps, MAP_NORMAL, from["normalTexture"]);
+    AddMap(maps, MAP_METAL, surface["metallicRoughnessTexture"]);
+    AddMap(maps, MAP_OCCLUSION, from["occlusionTexture"]);
 
     const POINT3D own = ToScreen(Color(color));
     const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour
@@ -144,6 +144,10 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     const auto glow = from["emissiveFactor"].GetNumbers<3>({0, 0, 0});
     values.push_back({e3_PARAM_EMISSIVE, isUnlit ? own : ToScreen(Color(glow))});
     AddMap(maps, MAP_EMISSION, isUnlit ? picture : from["emissiveTexture"]);
+    for (MODELMAP& map : maps) // the meshes have those of the first picture in front
+        map.channel = map.channel == coordinates.back() ? 0
+                      : map.channel == 0                ? coordinates.back()
+                                                        : map.channel;
     if (const GLTFVALUE index = extensions["KHR_materials_ior"]["ior"])
         set(e3_PARAM_REFRACTIONINDEX, float(index.GetNumber(0)));
 

@@ -63,7 +63,13 @@ int V4CWqImage::Load(const V4CWqResource& resource)
     if (!format)
         return ERR_INVALIDOBJECT;
     const e3_PTR<e3_CONTEXT> context(api->CreateContext(0, 0));
-    return picture->LoadEx(&stream, &format->e3_type, context) ? 0 : ERR_INVALIDOBJECT;
+    if (!picture->LoadEx(&stream, &format->e3_type, context))
+        return ERR_INVALIDOBJECT;
+    const e3_PTR<e3_STREAM> bytes(e3_STREAM::CreateW(nullptr, nullptr, E3_STREAM_OWNMEMORY));
+    if (format->flags & E3_FORMAT_KEEPSOURCE && bytes &&
+        stream.CopyTo(bytes, 0, -1) == stream.GetSize())
+        picture->SetSourceFile(bytes);
+    return 0;
 }
 
 int V4CWqImage::CallAsFunction(const Array& args, Variant& result)
