@@ -6,6 +6,7 @@
 #include "Keep.h"
 #include "MaterialKeys.h"
 #include "Matrix.h"
+#include "Obj.h"
 #include "Stl.h"
 #include "Vertices.h"
 
@@ -454,6 +455,26 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
                                 {static_cast<const char*>(file->data), file->size}});
 }
 
+// Assimp writes the materials, with a triangle in place of the model: it would take ten times as
+// long and three times as much memory.
+void WriteObjFiles(const MODEL& model, const FORMAT& format, const std::string& name,
+                   MODELFILES& result)
+{
+    static constexpr POINT3D POINTS[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    static constexpr uint32_t CORNERS[] = {0, 1, 2}, SIZE = 3, MATERIAL = 0;
+    MODEL sample = model;
+    sample.clips.clear();
+    sample.nodes.resize(1);
+    sample.nodes[0].mesh = 0;
+    sample.meshes.assign(1, {});
+    sample.meshes[0].sizes = {&SIZE, 1};
+    sample.meshes[0].materials = {&MATERIAL, 1};
+    sample.meshes[0].points = {POINTS, CORNERS};
+    WriteWithAssimp(sample, format, name, result);
+    if (result.files.size() > 1)
+        result.files[0].bytes = Keep(WriteObj(model, result.files[1].name));
+}
+
 } // namespace
 
 MODELFILES ExportModel(MODEL model, const std::string& name)
@@ -484,7 +505,9 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         NameAll(model.materials, "material");
     }
     format->hasTree ? PlaceSkins(model) : PlaceInWorld(model);
-    if (format->id)
+    if (format->ending == "obj")
+        WriteObjFiles(model, *format, name, result);
+    else if (format->id)
         WriteWithAssimp(model, *format, name, result);
     else
         result.files.push_back({{}, {}, Keep(isStl ? WriteStl(model) : WriteGltf(model))});

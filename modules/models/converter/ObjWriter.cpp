@@ -1,0 +1,168 @@
+#include "Faces.h"
+#include "Matrix.h"
+#include "Mesh/E3GCNumbering.h"
+#include "Obj.h"
+#include "Vertices.h"
+
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <iterator>
+
+namespace
+{
+
+// Lines of one kind, whose numbers faces refer to. Equal ones are written once.
+template<size_t Size> class LINES
+{
+public:
+    void Add(const std::array<float, Size>& line) { lines.push_back(line); }
+    size_t GetCount() const { return lines.size(); }
+
+    void Write(std::string& text, const char* keyword, size_t size = Size);
+
+    uint32_t GetNumber(size_t line) const { return numbers[line] + 1; }
+
+private:
+    e3_LARGEARRAY<std::array<float, Size>> lines;
+    e3_LARGEARRAY<uint32_t> numbers;
+};
+
+// A part of a node's mesh, and which lines are those of its first vertex.
+struct GROUP {
+    std::string_view name;
+    PART part;
+    size_t point, texture, normal;
+    bool hasTexture, hasNormals;
+};
+
+void AddNumber(std::string& text, auto value)
+{
+    char digits[32];
+    text.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
+}
+
+template<size_t Size> void LINES<Size>::Write(std::string& text, const char* keyword, size_t size)
+{
+    e3_NUMBERING numbering = e3Number(lines.data(), uint32_t(lines.size()));
+    for (const uint32_t line : numbering.firsts) {
+        text += keyword;
+        for (size_t i = 0; i < size; ++i) {
+            text += ' ';
+            AddNumber(text, std::isfinite(lines[line][i]) ? lines[line][i] : 0);
+        }
+        text += '\n';
+    }
+    numbers = std::move(numbering.numbers);
+    lines = {};
+}
+
+class OBJWRITER
+{
+public:
+    explicit OBJWRITER(const MODEL& model) : model(model)
+    {
+        for (const MODELNODE& node : model.nodes)
+            if (node.mesh != MODEL_NONE)
+                for (PART& part : SplitMesh(model.meshes[node.mesh]))
+                    AddGroup(node, model.meshes[node.mesh], std::move(part));
+    }
+
+    std::string Write(std::string_view library)
+    {
+        constexpr size_t NUMBER = 12,
+                         CORNER = 24; // letters, about: growing takes longer than the rest
+        size_t length =
+            NUMBER * (6 * points.GetCount() + 2 * textures.GetCount() + 3 * normals.GetCount());
+        for (const GROUP& group : groups)
+            length += CORNER * group.part.indices.size();
+        std::string text;
+        text.reserve(length);
+        text += "mtllib " + std::string(library) + '\n';
+        points.Write(text, "v", hasColors ? 6 : 3);
+        textures.Write(text, "vt");
+        normals.Write(text, "vn");
+        for (const GROUP& group : groups)
+            WriteGroup(text, group);
+        return text;
+    }
+
+private:
+    void AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part);
+    void WriteGroup(std::string& text, const GROUP& group) const;
+
+    const MODEL& model;
+    std::vector<GROUP> groups;
+    LINES<6> points; // with their colours
+    LINES<2> textures;
+    LINES<3> normals;
+    bool hasColors = false;
+};
+
+void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part)
+{
+    const bool isColored = part.IsSurface() && !mesh.colors.elements.empty();
+    const bool hasTexture = part.IsSurface() && !mesh.textures.empty();
+    const bool hasNormals = part.IsSurface() && !mesh.normals.elements.empty();
+    hasColors |= isColored;
+    groups.push_back({node.name,
+                      {},
+                      points.GetCount(),
+                      textures.GetCount(),
+                      normals.GetCount(),
+                      hasTexture,
+                      hasNormals});
+
+    aiMatrix3x3 turn(ToColumns(node.matrix));
+    const float size = turn.Determinant();
+    turn = size != 0 ? turn.Inverse().Transpose() : aiMatrix3x3(); // a flat part has no inside
+    for (const CORNER& vertex : part.vertices) {
+        const POINT3D at =
+            WithCleanZeros(node.matrix.PointTransform(mesh.points.elements[vertex[CORNER_POINT]]));
+        const POINT3D color =
+            isColored ? mesh.colors.elements[vertex[CORNER_COLOR]].color : POINT3D(1, 1, 1);
+        points.Add({at.x, at.y, at.z, color.x, color.y, color.z});
+        if (hasNormals) {
+            const POINT3D& own = mesh.normals.elements[vertex[CORNER_NORMAL]];
+            const aiVector3D normal = (turn * aiVector3D(own.x, own.y, own.z)).NormalizeSafe();
+            normals.Add({normal.x + 0, normal.y + 0, normal.z + 0}); // no -0
+        }
+    }
+    if (hasTexture)
+        for (const POINT2D& point : GetTexturePoints(model, mesh, part, 0))
+            textures.Add({point.x, point.y});
+    if (size < 0) // a mirror turns faces inside out
+        for (size_t i = 0; i < part.indices.size(); i += part.size)
+            std::swap(part.indices[i], part.indices[i + part.size - 1]);
+    part.vertices = {};
+    groups.back().part = std::move(part);
+}
+
+void OBJWRITER::WriteGroup(std::string& text, const GROUP& group) const
+{
+    text += "g " + std::string(group.name) + "\nusemtl " +
+            std::string(model.materials[group.part.material].name);
+    for (size_t i = 0; i < group.part.indices.size(); ++i) {
+        const uint32_t vertex = group.part.indices[i];
+        if (i % group.part.size == 0)
+            text += group.part.IsSurface() ? "\nf" : "\nl";
+        text += ' ';
+        AddNumber(text, points.GetNumber(group.point + vertex));
+        if (group.hasTexture || group.hasNormals)
+            text += '/';
+        if (group.hasTexture)
+            AddNumber(text, textures.GetNumber(group.texture + vertex));
+        if (group.hasNormals) {
+            text += '/';
+            AddNumber(text, normals.GetNumber(group.normal + vertex));
+        }
+    }
+    text += '\n';
+}
+
+} // namespace
+
+std::string WriteObj(const MODEL& model, std::string_view library)
+{
+    return OBJWRITER(model).Write(library);
+}
