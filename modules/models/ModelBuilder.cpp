@@ -14,7 +14,7 @@ namespace
 
 constexpr int COLORS[] = {e3_PARAM_AMBIENT, e3_PARAM_DIFFUSE};
 constexpr int NUMBERS[] = {e3_PARAM_REFLECTION, e3_PARAM_REFRACTIONINDEX, e3_PARAM_METALNESS,
-                           e3_PARAM_ROUGHNESS};
+                           e3_PARAM_ROUGHNESS, e3_PARAM_ALPHACUTOFF};
 
 const e3_GUID PICTUREFORMATS[] = {IID_FT_JPG, IID_FT_PNG}; // that all programs know
 

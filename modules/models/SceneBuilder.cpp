@@ -100,9 +100,8 @@ e3_PTR<e3_STREAM> ReadPicture(const MODELPICTURE& from)
         if (!from.bytes.empty())
             return from.bytes.size() <= INT32_MAX &&
                    bytes->Write(from.bytes.data(), int(from.bytes.size())) > 0;
-        const e3_PTR<e3_STREAM> file(
-            e3_STREAM::CreateW(nullptr, Wide(from.path).c_str(),
-                               E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
+        const e3_PTR<e3_STREAM> file(e3_STREAM::CreateW(
+            nullptr, Wide(from.path).c_str(), E3_STREAM_FILE | E3_STREAM_READ | E3_STREAM_SILENT));
         return file && file->GetSize() > 0 && file->CopyTo(bytes, 0, -1) == file->GetSize();
     };
     return bytes && isRead() && bytes->Seek(0, e3_SEEK_START) == 0 ? std::move(bytes) : nullptr;

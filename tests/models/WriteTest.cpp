@@ -397,7 +397,8 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
                                               "metallicRoughnessTexture":{"index":0}},
                       "normalTexture":{"index":0,"scale":0.5},
                       "occlusionTexture":{"index":0,"texCoord":1}},
-                     {"pbrMetallicRoughness":{"baseColorTexture":{"index":0,
+                     {"alphaMode":"MASK","alphaCutoff":0.25,
+                      "pbrMetallicRoughness":{"baseColorTexture":{"index":0,
                          "extensions":{"KHR_texture_transform":{"scale":[2,2],"rotation":1}}}},
                       "normalTexture":{"index":0,"extensions":{"KHR_texture_transform":
                          {"scale":[6,6],"rotation":0.5,"offset":[0.1,0.2]}}}}]})");
@@ -419,6 +420,8 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
         PassThroughFile(ending);
         EXPECT_NEAR(move(MAP_NORMAL).x, bumps.x, 1e-4f);
         EXPECT_NEAR(move(MAP_NORMAL).y, bumps.y, 1e-4f);
+        auto* const cut = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(1));
+        EXPECT_EQ(cut->alphaCutoff, 0.25f);
         auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
         EXPECT_EQ(material->metalness, 0.5f);
         EXPECT_EQ(material->roughness, 1);

@@ -47,6 +47,7 @@ enum : int {
     e3_PARAM_VALUE233 = 233,
     e3_PARAM_METALNESS = 234,
     e3_PARAM_ROUGHNESS = 235,
+    e3_PARAM_ALPHACUTOFF = 236,
 
     // The parameters of the maps, see e3MapParam.
     e3_PARAM_MAP = 0x4000,
@@ -154,6 +155,9 @@ struct MATERIALVALUES {
     // How some files tell of a surface. Highlights that are set take the place of both.
     float metalness = 0;
     float roughness = -1; // below 0: only the highlights are known
+    // Where the picture's alpha is less, nothing is there, and elsewhere nothing shines through.
+    // Below 0: it blends. Views always do.
+    float alphaCutoff = -1;
 
     // Derived by Update.
     POINT3D litBase;    // ambient light and emission

@@ -34,6 +34,7 @@ inline constexpr e3_PROPERTY<MATERIALVALUES> MATERIALROWS[] = {
     {e3_PARAM_VALUE233, &MATERIALVALUES::value233, 0, 0, e3_PROPERTY_NOTCOMPARED}, // see its option
     {e3_PARAM_METALNESS, &MATERIALVALUES::metalness, 0x1012},
     {e3_PARAM_ROUGHNESS, &MATERIALVALUES::roughness, 0x1012, -1},
+    {e3_PARAM_ALPHACUTOFF, &MATERIALVALUES::alphaCutoff, 0x1013, -1},
 };
 // clang-format on
 

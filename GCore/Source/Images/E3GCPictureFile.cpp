@@ -304,9 +304,10 @@ void TPicture::SaveImage(e3_STREAM* stream, e3_CONTEXT* context)
         image = saveRecord->recordFlags & SPR_NARROW
                     ? OpenFile(e3Wide(saveRecord->path.narrow).c_str())
                     : OpenFile(saveRecord->path.wide);
-    } else if (source && !format.IsNull()) {
-        image = e3Share(source); // or the image would lose a little with each save
-    } else {
+    } else if (!format.IsNull()) {
+        image = OpenSource(); // or a JPEG picture would lose a little with each save
+    }
+    if (!saveRecord && !image) {
         FILETYPE* writer = FindWriter(written);
         if (!writer && (writer = FindWriter(IID_FT_PNG)))
             written = IID_FT_PNG;

@@ -156,9 +156,10 @@ private:
     std::vector<std::string> views, accessors, images, samplers, textures, materials, meshes, skins,
         cameras, lights, nodes, clips;
     std::set<std::string> extensions;
-    std::map<uint32_t, std::string> imageNumbers;     // by picture
-    std::vector<FIELDS> meshFields;                   // of the nodes that have the mesh
-    std::map<std::vector<ROW<1>>, std::string> times; // mostly all keys have the same
+    std::map<uint32_t, std::string> imageNumbers;      // by picture
+    std::map<std::string, std::string> textureNumbers; // of samplers, too, by what they are
+    std::vector<FIELDS> meshFields;                    // of the nodes that have the mesh
+    std::map<std::vector<ROW<1>>, std::string> times;  // mostly all keys have the same
 };
 
 std::string GLTF::AddView(const void* data, size_t size)
@@ -212,16 +213,16 @@ std::string GetTransform(const MODELMAP& map, const MODELMAP& first)
     const aiMatrix3x3 way = toColumns(map) * toColumns(first).Inverse();
     const float angle = std::atan2(way.b1, way.a1), sine = std::sin(angle),
                 cosine = std::cos(angle), v = cosine * way.b2 - sine * way.a2;
-    return Object(
-        {{"offset", List(std::array{way.a3 - sine * v, 1 - cosine * v - way.b3})},
-         {"rotation", Number(angle)},
-         {"scale", List(std::array{std::hypot(way.a1, way.b1), v})}});
+    return Object({{"offset", List(std::array{way.a3 - sine * v, 1 - cosine * v - way.b3})},
+                   {"rotation", Number(angle)},
+                   {"scale", List(std::array{std::hypot(way.a1, way.b1), v})}});
 }
 
 // A use of the material's picture of this kind; empty when it has none.
 std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const char* amount)
 {
-    constexpr const char *CLAMP = "33071", *REPEAT = "10497";
+    constexpr const char *CLAMP = "33071", *REPEAT = "10497", *LINEAR = "9729",
+                         *LINEARMIPMAPS = "9987";
     const auto map = std::ranges::find(from.maps, kind, &MODELMAP::map);
     if (map == from.maps.end() || model.pictures[map->picture].bytes.empty() ||
         map->channel >= MOSTTEXTURES)
@@ -235,12 +236,21 @@ std::string GLTF::AddTexture(const MODELMATERIAL& from, int kind, const char* am
             Object({{"bufferView", AddView(picture.bytes.data(), picture.bytes.size())},
                     {"mimeType", isPng ? "\"image/png\"" : "\"image/jpeg\""}}));
     }
-    samplers.push_back(Object({{"wrapS", map->flags & MAPFLAG_CLAMPU ? CLAMP : REPEAT},
-                               {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
-    textures.push_back(
-        Object({{"source", image->second}, {"sampler", std::to_string(samplers.size() - 1)}}));
-    FIELDS fields = {{"index", std::to_string(textures.size() - 1)},
-                     {"texCoord", map->channel ? Number(map->channel) : ""}};
+    // Programs load a picture once for each texture.
+    const auto add = [&](std::vector<std::string>& list, const std::string& item) {
+        const auto [number, isNew] = textureNumbers.try_emplace(item, std::to_string(list.size()));
+        if (isNew)
+            list.push_back(item);
+        return number->second;
+    };
+    const std::string sampler =
+        add(samplers, Object({{"magFilter", LINEAR},
+                              {"minFilter", LINEARMIPMAPS},
+                              {"wrapS", map->flags & MAPFLAG_CLAMPU ? CLAMP : REPEAT},
+                              {"wrapT", map->flags & MAPFLAG_CLAMPV ? CLAMP : REPEAT}}));
+    FIELDS fields = {
+        {"index", add(textures, Object({{"source", image->second}, {"sampler", sampler}}))},
+        {"texCoord", map->channel ? Number(map->channel) : ""}};
     if (amount)
         fields.emplace_back(amount, Number(map->amount));
     const std::string transform = GetTransform(*map, map->channel ? MODELMAP() : from.maps[0]);
@@ -264,9 +274,16 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
         isCovered ? POINT3D(1, 1, 1) : ToLight(get(e3_PARAM_DIFFUSE, {1, 1, 1}));
     const float opacity = get(e3_PARAM_MATERIALOPACITY, {1, 0, 0}).x;
 
+    const float cutoff = get(e3_PARAM_ALPHACUTOFF, {-1, 0, 0}).x;
+    const bool isClear = opacity < 1 || from.usesTextureAlpha;
+    const bool isMasked = opacity >= 1 && from.usesTextureAlpha && cutoff >= 0;
+
     const std::string color = List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity});
     const std::string picture = AddTexture(from, MAP_DIFFUSE);
-    const std::string glow = AddTexture(from, MAP_EMISSION); // else ours shines through the other
+    const POINT3D emissive = get(e3_PARAM_EMISSIVE, {});
+    std::string glow = AddTexture(from, MAP_EMISSION);
+    if (glow.empty() && emissive != POINT3D()) // ours shines through the other
+        glow = picture;
 
     // Small highlights belong to smooth surfaces, and dark ones to rough surfaces. Programs that
     // know the extension get the highlights themselves.
@@ -289,16 +306,18 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
          {"metallicFactor", Number(isKnown ? get(e3_PARAM_METALNESS, {}).x : 0)},
          {"roughnessFactor", Number(isKnown ? roughness : 1 - std::clamp(smoothness, 0.f, 1.f))},
          {"metallicRoughnessTexture", isKnown ? AddTexture(from, MAP_METAL) : ""}});
-    materials.push_back(
-        Object({{"name", Text(from.name)},
-                {"pbrMetallicRoughness", surface},
-                {"emissiveFactor", Color(ToLight(get(e3_PARAM_EMISSIVE, {})))},
-                {"emissiveTexture", glow.empty() ? picture : glow},
-                {"alphaMode", opacity < 1 || from.usesTextureAlpha ? "\"BLEND\"" : ""},
-                {"doubleSided", "true"}, // as views show it
-                {"normalTexture", AddTexture(from, MAP_NORMAL, "scale")},
-                {"occlusionTexture", AddTexture(from, MAP_OCCLUSION, "strength")},
-                {"extensions", isKnown ? "" : extension}}));
+    materials.push_back(Object({{"name", Text(from.name)},
+                                {"pbrMetallicRoughness", surface},
+                                {"emissiveFactor", Color(ToLight(emissive))},
+                                {"emissiveTexture", glow},
+                                {"alphaMode", isMasked  ? "\"MASK\""
+                                              : isClear ? "\"BLEND\""
+                                                        : ""},
+                                {"alphaCutoff", isMasked ? Number(cutoff) : ""},
+                                {"doubleSided", "true"}, // as views show it
+                                {"normalTexture", AddTexture(from, MAP_NORMAL, "scale")},
+                                {"occlusionTexture", AddTexture(from, MAP_OCCLUSION, "strength")},
+                                {"extensions", isKnown ? "" : extension}}));
 }
 
 // --- Meshes

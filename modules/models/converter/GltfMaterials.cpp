@@ -153,6 +153,8 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
 
     const std::string_view alpha = from["alphaMode"].GetText("OPAQUE");
     set(e3_PARAM_MATERIALOPACITY, alpha == "BLEND" ? color[3] : 1);
+    if (alpha == "MASK")
+        set(e3_PARAM_ALPHACUTOFF, float(from["alphaCutoff"].GetNumber(0.5)));
     MODELMATERIAL& material = model.materials.emplace_back();
     material.name = from["name"].GetText();
     material.values = Keep(std::move(values));
