@@ -174,6 +174,8 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
         result.points.elements = skin->GetRestPoints();
     AddFaces(result, mesh, opacity);
     AddLines(result, mesh, opacity);
+    if (!mesh->tricount && !mesh->linecount)
+        AddPointLooks(result, mesh, opacity);
     if (moves)
         AddShapes(result, mesh);
     Keep(e3_PTR<TOBJ3D>(mesh)); // until the model is written
@@ -240,6 +242,20 @@ void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh, float opacity)
         }
     result.lines = Keep(std::move(ends));
     result.lineMaterials = Keep(std::move(used));
+}
+
+// Without faces and lines, each point has its own looks, if any.
+void ModelBuilder::AddPointLooks(MODELMESH& result, TOBJ3D* mesh, float opacity)
+{
+    if (mesh->colorpoints && mesh->colorcount == mesh->pointcount) {
+        std::vector<MODELCOLOR> colors(mesh->colorcount);
+        for (uint32_t i = 0; i < mesh->colorcount; ++i)
+            colors[i].color = mesh->colorpoints[i];
+        result.colors.elements = Keep(std::move(colors));
+    } else if (mesh->HasLitPoints()) {
+        result.normals.elements = {mesh->normalpoints, mesh->pointcount};
+    }
+    result.materials = Keep(std::vector{GetMaterial(mesh->GetFaceMaterial(0), opacity)});
 }
 
 // --- What moves

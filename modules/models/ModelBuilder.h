@@ -45,6 +45,7 @@ private:
     uint32_t AddMesh(e3_NODE* node);
     void AddFaces(MODELMESH& result, TOBJ3D* mesh, float opacity);
     void AddLines(MODELMESH& result, TOBJ3D* mesh, float opacity);
+    void AddPointLooks(MODELMESH& result, TOBJ3D* mesh, float opacity);
     std::vector<MODELBONE> GetBones(e3_NODE* node, e3_SKIN& skin);
     void AddShapes(MODELMESH& result, TOBJ3D* mesh);
     void AddClips();

@@ -443,6 +443,32 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
     EXPECT_LT(changed->roughness, 0);
 }
 
+TEST_P(WrittenModel, KeepsPointsWithoutFaces)
+{
+    ASSERT_TRUE(Load("/usr/share/assimp/models/PLY/points.ply"));
+    if (GetParam().ending != std::string("glb")) { // the others are refused
+        const std::string name = std::string("a.") + GetParam().ending;
+        const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
+        EXPECT_FALSE(scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL));
+        return;
+    }
+    PassThroughFile();
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const TOBJ3D& cloud = *GetMeshes()[0];
+    ASSERT_EQ(cloud.colorcount, 4u);
+    const POINT3D* const yellow =
+        std::find_if(cloud.colorpoints, cloud.colorpoints + 4, [](const POINT3D& color) {
+            return (color - POINT3D(1, 1, 0)).Length() < 1e-3f;
+        });
+    ASSERT_NE(yellow, cloud.colorpoints + 4);
+    MATRIX3D world;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (node->object == &cloud)
+            node->GetWorldMatrix(&world, e3_WORLD_EXTRA);
+    const POINT3D place = world.PointTransform(cloud.points[yellow - cloud.colorpoints]);
+    EXPECT_NEAR((place - POINT3D(0, 1, 0)).Length(), 0, 1e-6f);
+}
+
 TEST_P(WrittenModel, KeepsATextureThatCameFromNoFile)
 {
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));

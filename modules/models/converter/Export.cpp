@@ -30,9 +30,10 @@ struct FORMAT {
     bool isInMetres;
     bool hasTree; // of nodes, with cameras and lights
     bool hasManyMaterials = true;
+    bool hasPoints = false; // alone, without faces
 };
 
-constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true},
+constexpr FORMAT FORMATS[] = {{"glb", nullptr, true, true, true, true, true},
                               {"dae", "collada", false, true, true},
                               {"obj", "obj", true, false, false},
                               {"stl", nullptr, false, false, false},
@@ -487,9 +488,14 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
         return result;
     }
     const bool isStl = format->ending == "stl";
-    if (std::ranges::all_of(model.meshes, [&](const MODELMESH& mesh) {
-            return mesh.points.corners.empty() && (mesh.lines.empty() || isStl);
-        })) {
+    bool isEmpty = true;
+    for (MODELMESH& mesh : model.meshes) {
+        const bool hasShape = !mesh.points.corners.empty() || (!mesh.lines.empty() && !isStl);
+        if (!hasShape && !format->hasPoints)
+            mesh.points.elements = {};
+        isEmpty &= mesh.points.elements.empty();
+    }
+    if (isEmpty) {
         result.error = isStl ? "there are no faces" : "there are no faces and no lines";
         return result;
     }

@@ -341,9 +341,9 @@ std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
         fields.emplace_back(name, AddVertices(part, place, get));
     };
     add("POSITION", CORNER_POINT, [&](uint32_t i) { return Row(from.points.elements[i]); });
-    if (part.IsSurface() && !from.normals.elements.empty())
+    if (part.HasLooks() && !from.normals.elements.empty())
         add("NORMAL", CORNER_NORMAL, [&](uint32_t i) { return Row(from.normals.elements[i]); });
-    if (part.IsSurface() && !from.colors.elements.empty())
+    if (part.HasLooks() && !from.colors.elements.empty())
         add("COLOR_0", CORNER_COLOR, [&](uint32_t i) {
             const auto& [color, alpha] = from.colors.elements[i];
             const auto [red, green, blue] = Limited(ToLight(color));
@@ -372,6 +372,7 @@ std::string GLTF::AddShapes(const MODELMESH& from, const PART& part)
 void GLTF::AddMesh(const MODELMESH& from)
 {
     const std::vector<INFLUENCES> influences = GetInfluences(from);
+    constexpr const char* MODES[] = {"", "0", "1", "4"}; // by the size of faces
     std::vector<std::string> primitives;
     for (const PART& part : SplitMesh(from))
         primitives.push_back(Object(
@@ -380,7 +381,7 @@ void GLTF::AddMesh(const MODELMESH& from)
              {"indices", AddAccessor(part.indices.data(), part.indices.size() * sizeof(uint32_t),
                                      LONGS, part.indices.size(), 1)},
              {"material", std::to_string(part.material)},
-             {"mode", part.IsSurface() ? "4" : "1"}}));
+             {"mode", MODES[part.size]}}));
     FIELDS& fields = meshFields.emplace_back();
     if (primitives.empty())
         return;

@@ -51,6 +51,15 @@ std::vector<PART> SplitMesh(const MODELMESH& mesh)
     std::vector<PART> parts;
     AddParts(parts, faces, 3);
     AddParts(parts, lines, 2);
+    if (parts.empty() && !mesh.points.elements.empty()) {
+        PART& part = parts.emplace_back();
+        part.material = mesh.materials[0];
+        part.size = 1;
+        for (uint32_t i = 0; i < mesh.points.elements.size(); ++i) {
+            part.vertices.push_back({i, i, i});
+            part.indices.push_back(i);
+        }
+    }
     return parts;
 }
 

@@ -14,14 +14,15 @@ using CORNER = std::array<uint32_t, CORNER_TEXTURE + MOSTTEXTURES>;
 
 struct PART {
     uint32_t material = 0;
-    uint32_t size = 3;            // of its faces; 2 for lines, whose vertices have only points
+    uint32_t size = 3; // of its faces; 2 for lines, whose vertices have only points; 1 for points
     std::vector<CORNER> vertices; // all different
     std::vector<uint32_t> indices;
 
     bool IsSurface() const { return size == 3; }
+    bool HasLooks() const { return size != 2; } // normals and colours
 };
 
-// The mesh has triangles and lines.
+// The mesh has triangles and lines, or points alone.
 std::vector<PART> SplitMesh(const MODELMESH& mesh);
 
 // Of the part's vertices. Many programs ignore how a map moves, turns and scales its picture, so
