@@ -1,5 +1,5 @@
 // The geometry of OBJ files: read in a third of the time that Assimp takes, with smoothing groups,
-// and written in a tenth. Materials are left to Assimp, and so are whole files that have more than
+// and written in a third. Materials are left to Assimp, and so are whole files that have more than
 // points, faces and names.
 #pragma once
 
