@@ -456,8 +456,8 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
                                 {static_cast<const char*>(file->data), file->size}});
 }
 
-// Assimp writes the materials, with a triangle in place of the model: it would take ten times as
-// long and three times as much memory.
+// Assimp writes the materials, with a triangle in place of the model, for which it would take three
+// times as long and as much memory.
 void WriteObjFiles(const MODEL& model, const FORMAT& format, const std::string& name,
                    MODELFILES& result)
 {
