@@ -1,7 +1,6 @@
 #include "Files.h"
 
 #include "../Protocol.h"
-#include "Keep.h"
 
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
@@ -77,15 +76,15 @@ std::string Decode(const std::string& name)
 
 // "Tr 1" is glass for some programs and stone for others, so the line becomes a comment, as it is
 // for most readers. They go by "d", which means one thing.
-std::string DropTransparency(std::string text)
+void DropTransparency(std::span<char> letters)
 {
+    const std::string_view text(letters.data(), letters.size());
     for (size_t line = 0; line < text.size(); line = text.find('\n', line)) {
         line = text.find_first_not_of(" \t\r\n", line);
         if (line < text.size() &&
             (text.compare(line, 3, "Tr ") == 0 || text.compare(line, 3, "Tr\t") == 0))
-            text[line] = '#';
+            letters[line] = '#';
     }
-    return text;
 }
 
 std::set<std::string> missing; // names of files
@@ -136,15 +135,17 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     const std::string path = Find(name);
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file) {
-        GiveTime(file->FileSize());
-        GiveMemory(CONVERTER_MEMORYPERBYTE * file->FileSize());
+        const size_t size = file->FileSize();
+        GiveTime(size);
+        static std::set<std::string> known; // a model can name one file any number of times
+        if (known.insert(path).second)
+            GiveMemory(CONVERTER_MEMORYPERBYTE * size);
         if (!strcasecmp(fs::path(path).extension().c_str(), ".mtl")) {
-            std::string text(file->FileSize(), 0);
-            file->Read(text.data(), 1, text.size());
-            const std::string& kept = Keep(DropTransparency(std::move(text)));
+            auto* const text = new uint8_t[size]; // the stream deletes it
+            const size_t length = file->Read(text, 1, size);
             delete file;
-            return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(kept.data()),
-                                              kept.size());
+            DropTransparency({reinterpret_cast<char*>(text), length});
+            return new Assimp::MemoryIOStream(text, length, true);
         }
     } else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own)) {
         missing.insert(own);

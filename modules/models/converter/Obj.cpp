@@ -176,7 +176,9 @@ private:
         } else if (word == "usemtl") {
             material = GetMaterial(TakeRest());
         } else if (word == "mtllib") {
-            file.libraries.push_back(TakeRest());
+            const std::string_view name = TakeRest();
+            if (file.libraries.empty() || file.libraries.back() != name) // some do so in each part
+                file.libraries.push_back(name);
         } else {
             isKnown = word.empty() || word[0] == '#';
         }
