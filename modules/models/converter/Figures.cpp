@@ -65,16 +65,6 @@ bool IsMoving(const MODELNODE& node, const MODELTRACKS& tracks)
            std::ranges::any_of(tracks.scales, isScaled);
 }
 
-std::vector<aiMatrix4x4> GetWorlds(const MODEL& model)
-{
-    std::vector<aiMatrix4x4> worlds;
-    for (const MODELNODE& node : model.nodes) {
-        const aiMatrix4x4 above = node.parent == MODEL_NONE ? aiMatrix4x4() : worlds[node.parent];
-        worlds.push_back(above * ToColumns(node.matrix));
-    }
-    return worlds;
-}
-
 // What moves bones, and what stands between them, becomes a bone without points.
 void CompleteBones(MODEL& model)
 {
@@ -83,7 +73,7 @@ void CompleteBones(MODEL& model)
         for (const MODELTRACKS& tracks : clip.tracks)
             if (IsMoving(model.nodes[tracks.node], tracks))
                 moving[tracks.node] = true;
-    const std::vector<aiMatrix4x4> worlds = GetWorlds(model);
+    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
     for (MODELMESH& mesh : model.meshes) {
         if (mesh.bones.empty())
             continue;
@@ -161,7 +151,7 @@ void ChangeKeys(MODELTRACKS& tracks, const MOVE& from, const MOVE& to)
 
 void PlaceSkins(MODEL& model)
 {
-    const std::vector<aiMatrix4x4> worlds = GetWorlds(model);
+    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
     std::vector<uint32_t> owners(model.meshes.size()); // nodes
     for (uint32_t i = 0; i < model.nodes.size(); ++i)
         if (model.nodes[i].mesh != MODEL_NONE)

@@ -476,7 +476,7 @@ void GLTF::AddNodes()
         for (const MODELBONE& bone : mesh.bones)
             bones.insert(bone.node);
 
-    std::vector<aiMatrix4x4> worlds;
+    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
     for (uint32_t i = 0; i < model.nodes.size(); ++i) {
         const MODELNODE& from = model.nodes[i];
         FIELDS fields = {{"name", Text(from.name)}, {"children", List(children[i])}};
@@ -489,7 +489,6 @@ void GLTF::AddNodes()
             fields.emplace_back("extensions", Object({{"KHR_lights_punctual", light}}));
         }
         const aiMatrix4x4 above = i ? worlds[from.parent] : aiMatrix4x4();
-        worlds.push_back(above * ToColumns(from.matrix));
         // The node of a skin doesn't move it. But some programs think so: it stands at the origin,
         // where nothing else hangs on it.
         const bool isSkinAlone = from.mesh != MODEL_NONE &&

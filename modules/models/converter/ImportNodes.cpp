@@ -97,25 +97,22 @@ std::span<const MODELWEIGHT> AddWeights(std::span<const MODELWEIGHT> to,
 // or the first.
 void FindBones(MODEL& model)
 {
+    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
     std::multimap<std::string_view, uint32_t> nodes;
-    std::vector<aiMatrix4x4> worlds;
-    std::vector<uint32_t> owners(model.meshes.size());
+    std::vector<aiVector3D> origins(model.meshes.size());
     for (uint32_t i = 0; i < model.nodes.size(); ++i) {
-        const MODELNODE& node = model.nodes[i];
-        nodes.emplace(node.name, i);
-        worlds.push_back((i ? worlds[node.parent] : aiMatrix4x4()) * ToColumns(node.matrix));
-        if (node.mesh != MODEL_NONE)
-            owners[node.mesh] = i;
+        nodes.emplace(model.nodes[i].name, i);
+        if (model.nodes[i].mesh != MODEL_NONE)
+            origins[model.nodes[i].mesh] = worlds[i] * aiVector3D();
     }
     for (size_t i = 0; i < model.meshes.size(); ++i) {
         MODELMESH& mesh = model.meshes[i];
-        const aiVector3D origin = worlds[owners[i]] * aiVector3D();
         std::vector<MODELBONE> bones;
         std::span<const MODELWEIGHT> early;
         for (MODELBONE& bone : mesh.bones) {
+            const aiVector3D held = ToColumns(bone.toBone) * aiVector3D();
             const auto getDistance = [&](const auto& node) {
-                const aiVector3D held = ToColumns(bone.toBone) * aiVector3D();
-                return (worlds[node.second] * held - origin).SquareLength();
+                return (worlds[node.second] * held - origins[i]).SquareLength();
             };
             const auto [first, last] = nodes.equal_range(bone.name);
             const auto node = std::ranges::min_element(first, last, {}, getDistance);

@@ -1,9 +1,11 @@
 // Matrices on their way from Assimp and to it: points are columns there and rows here.
 #pragma once
 
-#include "Math/E3GCMatrix3d.h"
+#include "Model.h"
 
 #include <assimp/types.h>
+#include <span>
+#include <vector>
 
 // (x, y, z) becomes (x, -z, y).
 inline const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
@@ -24,4 +26,15 @@ inline aiMatrix4x4 ToColumns(const MATRIX3D& from)
         for (int column = 0; column < 3; ++column)
             matrix[column][row] = float(from.m[row][column]);
     return matrix;
+}
+
+// Where each of them stands in the world.
+inline std::vector<aiMatrix4x4> GetWorlds(std::span<const MODELNODE> nodes)
+{
+    std::vector<aiMatrix4x4> worlds;
+    for (const MODELNODE& node : nodes) {
+        const aiMatrix4x4 above = node.parent == MODEL_NONE ? aiMatrix4x4() : worlds[node.parent];
+        worlds.push_back(above * ToColumns(node.matrix));
+    }
+    return worlds;
 }
