@@ -801,6 +801,16 @@ TEST_F(Viewer, FillsTheViewWithWhatIsNotHidden)
     expectFilled("a wider view");
     Choose("parts");
     expectFilled("a narrower view");
+    const auto resize = [](void*) -> gboolean {
+        gtk_window_resize(GTK_WINDOW(window), 700, 800);
+        Settle();
+        return PressButton(window, "Stop"), FALSE;
+    };
+    g_idle_add(resize, nullptr);
+    OpenFile(folder.File("boxes.obj"), false);
+    expectFilled("a view that became narrower while a file was read");
+    gtk_window_resize(GTK_WINDOW(window), 1280, 800);
+    Settle();
     ChoosePart(model->GetNodeByName("left"));
     Choose("show-only");
     ChoosePart(nullptr);
