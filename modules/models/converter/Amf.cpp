@@ -1,12 +1,13 @@
 #include "Amf.h"
 
+#include "common/Saturate.h"
 #include "Keep.h"
+#include "Limits.h"
 #include "Matrix.h"
 #include "Triangles.h"
 #include "Units.h"
 #include "Zip.h"
 
-#include <algorithm>
 #include <map>
 #include <numbers>
 #include <pugixml.hpp>
@@ -26,8 +27,7 @@ uint32_t ReadColor(const pugi::xml_node& from)
 {
     uint32_t bits = 0;
     for (const char* const name : {"r", "g", "b", "a"})
-        bits = bits << 8 |
-               uint32_t(255 * std::clamp(GetNumber(from, name, *name == 'a'), 0.f, 1.f) + 0.5f);
+        bits = bits << 8 | Saturate<uint8_t>(255 * GetNumber(from, name, *name == 'a') + 0.5f);
     return bits;
 }
 
@@ -80,11 +80,7 @@ private:
 
     void AddPart(const STEP& step)
     {
-        constexpr size_t MOST = 1 << 20;
-        if (step.level > MODEL_LEVELS)
-            throw std::runtime_error("its parts are nested too deep");
-        if (steps.size() + model.nodes.size() > MOST)
-            throw std::runtime_error("it has too many parts");
+        CheckParts(step.level, steps.size() + model.nodes.size());
         const auto number = uint32_t(model.nodes.size());
         MODELNODE& node = model.nodes.emplace_back();
         node.parent = step.parent;

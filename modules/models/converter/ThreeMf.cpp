@@ -2,6 +2,7 @@
 
 #include "Graph/E3GCMaterial.h"
 #include "Keep.h"
+#include "Limits.h"
 #include "SlicerProject.h"
 #include "Triangles.h"
 #include "Units.h"
@@ -172,11 +173,7 @@ private:
     void AddSteps(PART& part, const pugi::xml_node& items, uint32_t parent, uint32_t level,
                   const SLICERPART& whole)
     {
-        constexpr size_t MOST = 1 << 20;
-        if (level > MODEL_LEVELS)
-            throw std::runtime_error("its parts are nested too deep");
-        if (steps.size() + model.nodes.size() > MOST)
-            throw std::runtime_error("it has too many parts");
+        CheckParts(level, steps.size() + model.nodes.size());
         for (pugi::xml_node item = items.last_child(); item; item = item.previous_sibling())
             steps.push_back({&part, item, parent, level, &whole});
     }

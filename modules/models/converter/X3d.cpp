@@ -4,6 +4,7 @@
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
 #include "Keep.h"
+#include "Limits.h"
 #include "MaterialKeys.h"
 #include "Matrix.h"
 #include "X3dShape.h"
@@ -119,12 +120,8 @@ private:
 
     void AddSteps(const X3DFILE& file, const pugi::xml_node& group, uint32_t parent)
     {
-        constexpr size_t MOST = 1 << 20;
         const uint32_t level = steps[parent].level + 1;
-        if (level > MODEL_LEVELS)
-            throw std::runtime_error("its nodes are nested too deep");
-        if (steps.size() > MOST)
-            throw std::runtime_error("it has too many parts");
+        CheckParts(level, steps.size());
         const std::string_view kind = group.name();
         const bool isChoice = kind == "Switch" || kind == "LOD"; // of which one child is seen
         int choice = kind == "Switch" ? group.attribute("whichChoice").as_int(-1) : 0;
