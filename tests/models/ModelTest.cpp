@@ -1,5 +1,6 @@
 // Models of Debian's package assimp-testmodels, which come from many programs.
 #include "Animation/E3GCSkin.h"
+#include "Archive.h"
 #include "common/Meanwhile.h"
 #include "common/Random15.h"
 #include "ModelFixture.h"
@@ -509,7 +510,7 @@ TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
 
 // X3D lists addresses, each in quotes, of which the first good one counts. Older TGA files begin
 // with no mark.
-TEST_F(MaterialTest, FindsPicturesInX3dAndInsideFbx)
+TEST_F(MaterialTest, FindsPicturesInX3dAndInsideOthers)
 {
     std::filesystem::copy(MODELS + "glTF2/BoxTexcoords-glTF/texture.png", folder.File("a.png"));
     for (const char* const list :
@@ -522,7 +523,8 @@ TEST_F(MaterialTest, FindsPicturesInX3dAndInsideFbx)
                          "point=\"0 0 0 1 0 0 0 1 0\"/></IndexedFaceSet></Shape></Scene></X3D>");
         EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << list;
     }
-    EXPECT_TRUE(Read(MODELS + "FBX/box_orphant_embedded_texture.fbx").maps[MAP_DIFFUSE].picture);
+    for (const char* const file : {"FBX/box_orphant_embedded_texture.fbx", "Collada/duck.zae"})
+        EXPECT_TRUE(Read(MODELS + file).maps[MAP_DIFFUSE].picture) << file;
 }
 
 TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
@@ -533,14 +535,22 @@ TEST_F(ModelTest, NumbersOfColladaMayBeginWithASpace)
 TEST_F(ModelTest, PartsOfColladaHaveTheirNamesAlsoWithoutIds)
 {
     const TempFolder folder;
-    folder.Write("a.dae", R"(<COLLADA version="1.4.1"><library_visual_scenes><visual_scene id="s">
-        <node id="node-1" name="Car"><node name="Door"/></node></visual_scene>
-        </library_visual_scenes><scene><instance_visual_scene url="#s"/></scene></COLLADA>)");
-    ASSERT_TRUE(Load(folder.File("a.dae")));
-    std::wstring names;
-    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
-        names.append(L" ").append(node->name.GetBuffer());
-    EXPECT_THAT(names, testing::EndsWith(L" Car Door"));
+    const std::string text = R"(<COLLADA version="1.4.1"><library_visual_scenes>
+        <visual_scene id="s"><node id="node-1" name="Car"><node name="Door"/></node></visual_scene>
+        </library_visual_scenes><scene><instance_visual_scene url="#s"/></scene></COLLADA>)";
+    folder.Write("a.dae", text);
+    WriteArchive(folder.File("a.zae"),
+                 {{"other.dae", "<COLLADA/>"},
+                  {"models/my car.dae", text},
+                  {"manifest.xml", "<dae_root>./models/my%20car.dae</dae_root>"}});
+    for (const char* const file : {"a.dae", "a.zae"}) {
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File(file))) << file;
+        std::wstring names;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            names.append(L" ").append(node->name.GetBuffer());
+        EXPECT_THAT(names, testing::EndsWith(L" Car Door")) << file;
+    }
 }
 
 TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)

@@ -1,11 +1,11 @@
 // 3MF and AMF, the formats for printing, as slicers and CAD write them.
+#include "Archive.h"
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
 #include <string>
 #include <utility>
 #include <vector>
-#include <zip.h>
 
 namespace
 {
@@ -16,16 +16,6 @@ std::string ReadAll(const std::string& file)
 {
     std::ifstream stream(file, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
-}
-
-using PARTS = std::vector<std::pair<const char*, std::string>>;
-
-void WriteArchive(const std::string& file, const PARTS& parts)
-{
-    zip_t* const zip = zip_open(file.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
-    for (const auto& [name, text] : parts)
-        zip_file_add(zip, name, zip_source_buffer(zip, text.data(), text.size(), 0), 0);
-    zip_close(zip);
 }
 
 class ThreeMfTest : public ModelTest

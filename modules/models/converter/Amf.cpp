@@ -192,7 +192,7 @@ MODEL ReadAmf(std::span<const char> bytes)
 {
     std::string text;
     if (std::string_view(bytes.data(), bytes.size()).starts_with("PK")) {
-        text = Unzip("");
+        text = Unzip(FindZipped(""));
         bytes = text;
     }
     pugi::xml_document document;

@@ -1,6 +1,8 @@
 #include "Collada.h"
 
+#include "Files.h"
 #include "Keep.h"
+#include "Zip.h"
 
 #include <assimp/material.h>
 #include <pugixml.hpp>
@@ -76,4 +78,12 @@ COLLADAFILE ReadCollada(std::span<const char> text)
         file.names.emplace(node.node().attribute("id").value(),
                            node.node().attribute("name").value());
     return file;
+}
+
+std::string FindZippedCollada()
+{
+    pugi::xml_document manifest;
+    manifest.load_string(Unzip("manifest.xml").c_str());
+    const std::string name = DecodeAddress(manifest.child_value("dae_root"));
+    return name.empty() ? FindZipped(".dae") : name;
 }

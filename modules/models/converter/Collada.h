@@ -11,3 +11,6 @@ struct COLLADAFILE {
 };
 
 COLLADAFILE ReadCollada(std::span<const char> text);
+
+// The name of the model when this program's input is an archive; its pictures lie beside it.
+std::string FindZippedCollada();

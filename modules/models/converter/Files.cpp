@@ -56,24 +56,6 @@ fs::path Follow(fs::path folder, const fs::path& way)
     return fs::is_regular_file(folder, ignored) ? folder : fs::path();
 }
 
-// glTF's names are parts of web addresses: "my%20wood.png".
-std::string Decode(const std::string& name)
-{
-    std::string text;
-    for (size_t i = 0; i < name.size(); ++i) {
-        uint8_t letter = 0;
-        const char* const digits = name.data() + i + 1;
-        if (name[i] == '%' && i + 2 < name.size() &&
-            std::from_chars(digits, digits + 2, letter, 16).ptr == digits + 2) {
-            text += char(letter);
-            i += 2;
-        } else {
-            text += name[i];
-        }
-    }
-    return text;
-}
-
 // "Tr 1" is glass for some programs and stone for others, so the line becomes a comment, as it is
 // for most readers. They go by "d", which means one thing.
 void DropTransparency(std::span<char> letters)
@@ -103,6 +85,23 @@ void GiveTime(size_t bytes)
 }
 
 } // namespace
+
+std::string DecodeAddress(const std::string& name)
+{
+    std::string text;
+    for (size_t i = 0; i < name.size(); ++i) {
+        uint8_t letter = 0;
+        const char* const digits = name.data() + i + 1;
+        if (name[i] == '%' && i + 2 < name.size() &&
+            std::from_chars(digits, digits + 2, letter, 16).ptr == digits + 2) {
+            text += char(letter);
+            i += 2;
+        } else {
+            text += name[i];
+        }
+    }
+    return text;
+}
 
 void GiveMemory(uint64_t bytes)
 {
@@ -168,7 +167,7 @@ std::string ModelFiles::Find(std::string name) const
                 return found;
         start = name.find('/', start) + 1;
     } while (start);
-    const std::string decoded = Decode(name);
+    const std::string decoded = DecodeAddress(name);
     return decoded != name ? Find(decoded) : "";
 }
 

@@ -14,6 +14,9 @@
 // beside it, and for what is packed.
 void GiveMemory(uint64_t bytes);
 
+// Names of files can be parts of web addresses: "my%20wood.png".
+std::string DecodeAddress(const std::string& name);
+
 class ModelFiles final : public Assimp::IOSystem
 {
 public:

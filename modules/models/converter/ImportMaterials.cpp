@@ -93,8 +93,6 @@ std::vector<MODELVALUE> GetPlainValues(bool hasColors)
     return values;
 }
 
-bool IsCollada(std::string_view type) { return type == "dae" || type == "zae"; }
-
 // Of the highlight, as our formula takes it.
 float GetExponent(const aiMaterial& material, std::string_view type)
 {
@@ -102,9 +100,9 @@ float GetExponent(const aiMaterial& material, std::string_view type)
     int mode = aiShadingMode_Blinn;
     material.Get(AI_MATKEY_SHININESS, exponent);
     material.Get(AI_MATKEY_SHADING_MODEL, mode);
-    if (exponent <= 1 && IsCollada(type))
+    if (exponent <= 1 && type == "dae")
         return 128 * exponent; // it counts from 0 to 1
-    const bool isPhong = mode == aiShadingMode_Phong && (IsCollada(type) || type == "fbx");
+    const bool isPhong = mode == aiShadingMode_Phong && (type == "dae" || type == "fbx");
     return isPhong ? PHONGFACTOR * exponent : exponent;
 }
 
@@ -114,7 +112,7 @@ std::optional<float> GetStrength(const aiMaterial& material, std::string_view ty
     float exponent = 0;
     material.Get(AI_MATKEY_SHININESS, exponent);
     int mode = aiShadingMode_Phong;
-    if (IsCollada(type) || type == "obj")
+    if (type == "dae" || type == "obj")
         material.Get(AI_MATKEY_SHADING_MODEL, mode);
     if (exponent <= 0 || mode == aiShadingMode_Gouraud) // there it means matt
         return 0;
@@ -137,7 +135,7 @@ std::vector<MODELVALUE> ImportValues(const aiMaterial& material, std::string_vie
         if (material.Get(key.name, key.type, key.index, number) != aiReturn_SUCCESS)
             continue;
         // Many Collada files mean the opposite of what they say.
-        if (key.parameter == e3_PARAM_MATERIALOPACITY && IsCollada(type) && number == 0)
+        if (key.parameter == e3_PARAM_MATERIALOPACITY && type == "dae" && number == 0)
             number = 1;
         if (key.parameter == e3_PARAM_PHONG)
             number = GetExponent(material, type);

@@ -20,6 +20,7 @@
 #include "Stl.h"
 #include "ThreeMf.h"
 #include "X3d.h"
+#include "Zip.h"
 
 #include <algorithm>
 #include <assimp/Importer.hpp>
@@ -27,6 +28,7 @@
 #include <assimp/ProgressHandler.hpp>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <iconv.h>
 #include <new>
 #include <optional>
@@ -37,6 +39,8 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+namespace fs = std::filesystem;
 
 namespace
 {
@@ -210,6 +214,16 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     return model;
 }
 
+MODEL ReadZippedCollada(const std::string& name, const std::string& folder)
+{
+    const fs::path model = FindZippedCollada();
+    MODEL result =
+        ReadWithAssimp(Keep(Unzip(model)), fs::path(name).replace_extension("dae"), folder);
+    for (MODELPICTURE& picture : result.pictures)
+        picture.bytes = Keep(Unzip(model.parent_path() / picture.name));
+    return result;
+}
+
 // Assimp takes away one end of a line behind the header of binary PLY files, though it can be the
 // first byte of a number. So this gets one more.
 std::span<const char> KeepFirstByte(std::span<const char> ply)
@@ -238,6 +252,8 @@ MODEL Read(const std::string& name, const std::string& folder)
         model.nodes[0].name = Keep(std::string(name));
         return model;
     }
+    if (type == "zae")
+        return ReadZippedCollada(name, folder);
     if (type == "obj")
         if (std::optional<MODEL> model = ReadFastObj(file, name, folder))
             return std::move(*model);

@@ -1,7 +1,11 @@
-// The archive that a 3MF file or a packed AMF file is.
+// The archive that a 3MF file or a packed AMF or Collada file is.
 #pragma once
 
 #include <string>
+#include <string_view>
 
-// One of the files in this program's input; without a name the first one. Empty: there is none.
+// The name of the first file in this program's input that ends so. Empty: there is none.
+std::string FindZipped(std::string_view ending);
+
+// One of these files. Empty: there is none.
 std::string Unzip(const std::string& name);
