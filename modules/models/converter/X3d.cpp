@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <numbers>
 #include <ranges>
 #include <sstream>
@@ -63,7 +64,7 @@ void SetMatrix(MODELMAP& map, const pugi::xml_node& transform)
 class READER
 {
 public:
-    explicit READER(const ModelFiles& files) : files(files) {}
+    explicit READER(ModelFiles& files) : files(files) {}
 
     void Read(std::span<const char> bytes)
     {
@@ -166,14 +167,25 @@ private:
     void AddFile(const pugi::xml_node& from, uint32_t parent)
     {
         const std::string name = ChooseAddress(from.attribute("url"));
-        const std::string path = files.Find(name);
-        pugi::xml_document document;
-        if (!path.empty() && document.load_file(path.c_str())) {
-            const X3DFILE& file = Keep(X3DFILE(std::move(document)));
-            AddSteps(file, file.GetRoot().child("Scene"), parent);
-        } else if (!name.empty()) {
+        const auto [place, isNew] = others.try_emplace(name);
+        const X3DFILE*& file = place->second;
+        if (isNew && !(file = ReadFile(name)) && !name.empty())
             model.missing.push_back(Keep(std::string(name)));
-        }
+        if (file)
+            AddSteps(*file, file->GetRoot().child("Scene"), parent);
+    }
+
+    // Null when it can't be found or read.
+    const X3DFILE* ReadFile(const std::string& name)
+    {
+        const std::unique_ptr<Assimp::IOStream> stream(
+            files.Find(name).empty() ? nullptr : files.Open(name.c_str(), "rb"));
+        std::string text(stream ? stream->FileSize() : 0, 0);
+        pugi::xml_document document;
+        if (text.empty() || stream->Read(text.data(), 1, text.size()) != text.size() ||
+            !document.load_buffer(text.data(), text.size()))
+            return nullptr;
+        return &Keep(X3DFILE(std::move(document)));
     }
 
     // The first one of a list that can be found. They stand in quotes, or there is but one.
@@ -276,18 +288,19 @@ private:
         return map;
     }
 
-    const ModelFiles& files;
+    ModelFiles& files;
     std::vector<STEP> steps;
     std::vector<uint32_t> open; // steps that are still to be done, the next one at the end
     std::vector<MODELLIGHT> lights;
     std::map<std::pair<pugi::xml_node, pugi::xml_node>, uint32_t> meshes; // by shape and look
     std::map<std::pair<pugi::xml_node, bool>, uint32_t> materials; // by look; with colours or not
     std::map<std::string, uint32_t> pictures;
+    std::map<std::string, const X3DFILE*> others; // that this one shows
 };
 
 } // namespace
 
-MODEL ReadX3d(std::span<const char> bytes, const ModelFiles& files)
+MODEL ReadX3d(std::span<const char> bytes, ModelFiles& files)
 {
     READER reader(files);
     reader.Read(bytes);

@@ -7,4 +7,4 @@
 class ModelFiles;
 
 // Throws what is wrong with the file.
-MODEL ReadX3d(std::span<const char> bytes, const ModelFiles& files);
+MODEL ReadX3d(std::span<const char> bytes, ModelFiles& files);
