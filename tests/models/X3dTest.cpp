@@ -8,6 +8,23 @@
 namespace
 {
 
+// Six times the volume of a pyramid over the face, with its tip at the origin. It is negative for
+// faces that are seen from there.
+float GetVolume(const TOBJ3D& mesh, uint32_t face)
+{
+    const auto get = [&](uint32_t corner) { return mesh.points[mesh.faces[face][corner]]; };
+    float volume = 0;
+    for (uint32_t i = 2; i < mesh.GetFaceSize(face); ++i)
+        volume += Dot(get(0), Cross(get(i - 1), get(i)));
+    return volume;
+}
+
+struct CASE {
+    std::string shape;
+    uint32_t faces, lines;
+    float volume; // within it, or between it and the origin
+};
+
 class X3dTest : public ModelTest
 {
 protected:
@@ -16,6 +33,21 @@ protected:
         folder.Write("a.x3d", "<?xml version='1.0'?><X3D><Scene>" + parts + "</Scene></X3D>");
         scene.reset(new TSCENE3D(nullptr));
         return Load(folder.File("a.x3d"));
+    }
+
+    void Check(const CASE& expected, float height)
+    {
+        const std::string& shape = expected.shape;
+        ASSERT_TRUE(LoadParts("<Shape>" + shape + "</Shape>")) << shape;
+        const TOBJ3D& mesh = *GetMeshes().at(0);
+        EXPECT_EQ(mesh.facecount, expected.faces) << shape;
+        EXPECT_EQ(mesh.linecount, expected.lines) << shape;
+        for (POINT3D& point : std::span(mesh.points, mesh.pointcount))
+            point.z += height;
+        float sum = 0;
+        for (uint32_t face = 0; face < mesh.facecount; ++face)
+            sum += GetVolume(mesh, face) / 6;
+        EXPECT_NEAR(sum, expected.volume, 0.01f * expected.volume) << shape;
     }
 
     const MATERIAL3D& GetMaterial(int mesh) const
@@ -38,7 +70,9 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
         {"<LOD>" + box + box + "</LOD><MetadataString value='\"b\"'/><Transform/>", 1},
         {"<Switch>" + box + "</Switch><Switch whichChoice='1'>" + box + box + "</Switch>", 1},
         {"<Group USE='nowhere'/><Shape><Appearance USE='nowhere'/><Box/></Shape>", 1},
+        {"<Shape><IndexedFaceSet coordIndex='-1'/></Shape>" + box, 1}, // as empty parts are written
         {"<Inline url='\"lost.x3d\" \"other.x3d\"'/>" + box, 3},
+        {"<Inline url='other.x3d'/><Transform><Inline url='other.x3d'/></Transform>", 4},
     };
     for (const auto& [parts, count] : cases) {
         EXPECT_TRUE(LoadParts(parts)) << parts;
@@ -53,25 +87,9 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
                                                        testing::HasSubstr(L"holds no model")));
 }
 
-// Six times the volume of a pyramid over the face, with its tip at the origin. It is negative for
-// faces that are seen from there.
-float GetVolume(const TOBJ3D& mesh, uint32_t face)
-{
-    const auto get = [&](uint32_t corner) { return mesh.points[mesh.faces[face][corner]]; };
-    float volume = 0;
-    for (uint32_t i = 2; i < mesh.GetFaceSize(face); ++i)
-        volume += Dot(get(0), Cross(get(i - 1), get(i)));
-    return volume;
-}
-
 TEST_F(X3dTest, HasShapesOfAllKinds)
 {
     const std::string points = "<Coordinate point='0 0 1, 1 0 1, 1 1 1, 0 1 1,'/>"; // as VTK does
-    struct CASE {
-        std::string shape;
-        uint32_t faces, lines;
-        float volume; // within it, or between it and the origin
-    };
     const CASE cases[] = {
         {"<Box size='1 2 3'/>", 6, 0, 6},
         {"<Sphere/>", 512, 0, 4.1f},
@@ -91,19 +109,44 @@ TEST_F(X3dTest, HasShapesOfAllKinds)
         {"<IndexedLineSet coordIndex='0 1 2 -1 3 0 -1'>" + points + "</IndexedLineSet>", 0, 3, 0},
         {"<LineSet vertexCount='2 2'>" + points + "</LineSet>", 0, 2, 0},
     };
-    for (const auto& [shape, faces, lines, volume] : cases) {
-        ASSERT_TRUE(LoadParts("<Shape>" + shape + "</Shape>")) << shape;
-        const TOBJ3D& mesh = *GetMeshes().at(0);
-        EXPECT_EQ(mesh.facecount, faces) << shape;
-        EXPECT_EQ(mesh.linecount, lines) << shape;
-        float sum = 0;
-        for (uint32_t face = 0; face < faces; ++face)
-            sum += GetVolume(mesh, face) / 6;
-        EXPECT_NEAR(sum, volume, 0.01f * volume) << shape;
-    }
+    for (const CASE& each : cases)
+        Check(each, 0);
     ASSERT_TRUE(LoadParts("<Shape><Cone/></Shape>"));
     const TOBJ3D& cone = *GetMeshes()[0];
     EXPECT_EQ(std::ranges::count(std::span(cone.points, cone.pointcount), POINT3D(0, 1, 0)), 1);
+}
+
+TEST_F(X3dTest, HasFlatShapes)
+{
+    const CASE cases[] = {
+        {"<Arc2D/>", 0, 32, 0},
+        {"<ArcClose2D/>", 1, 0, 0.785f},
+        {"<ArcClose2D closureType='CHORD' startAngle='-1.5708' endAngle='0'/>", 1, 0, 0.285f},
+        {"<ArcClose2D startAngle='1.5708' endAngle='0'/>", 1, 0, 2.356f},
+        {"<ArcClose2D endAngle='6.28318'/>", 1, 0, 3.142f},
+        {"<Circle2D/>", 0, 32, 0},
+        {"<Disk2D/>", 32, 0, 3.142f},
+        {"<Disk2D innerRadius='1' outerRadius='2'/>", 64, 0, 9.425f},
+        {"<Polyline2D lineSegments='0 0 1 0 1 1'/>", 0, 2, 0},
+        {"<Polypoint2D point='0 0 1 0'/>", 0, 0, 0},
+        {"<Rectangle2D size='2 3'/>", 1, 0, 6},
+        {"<TriangleSet2D vertices='0 0 1 0 1 1 0 0 1 1 0 1'/>", 2, 0, 1},
+    };
+    for (const CASE& each : cases) // below a height of 3 the volume is the area
+        Check(each, 3);
+}
+
+// The engine's faces have a limit.
+TEST_F(X3dTest, HasFacesWithManyCorners)
+{
+    std::string points, corners;
+    for (int i = 0; i < 20000; ++i) {
+        points += std::to_string(i) + ' ' + std::to_string(i % 2 + i / 19999 * 5) + " 0 ";
+        corners += std::to_string(i) + ' ';
+    }
+    ASSERT_TRUE(LoadParts("<Shape><IndexedFaceSet coordIndex='" + corners +
+                          "'><Coordinate point='" + points + "'/></IndexedFaceSet></Shape>"));
+    EXPECT_GT(GetMeshes().at(0)->facecount, 9000u);
 }
 
 TEST_F(X3dTest, FacesAndLinesHaveLooksOfTheirOwn)

@@ -8,6 +8,12 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <vector>
+
+constexpr size_t MOSTCORNERS = 16383; // of a face of the engine
+
+// Into triangles: numbers of the outline's points. None when it can't be cut.
+std::vector<uint32_t> CutLargeFace(std::span<const POINT3D> outline);
 
 // Equal places are known by their bits. A zero may have come as -0, or as what rounding leaves of
 // it, as at the seams of cylinders and the poles of balls.

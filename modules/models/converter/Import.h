@@ -9,9 +9,6 @@
 
 class ModelFiles;
 
-// Into triangles: those with more corners than a face of the engine has.
-void CutLargeFaces(const aiScene& scene);
-
 struct IMPORTER {
     const aiScene& scene;
     const ModelFiles& files;

@@ -134,13 +134,10 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
-    const std::string_view type = TypeOf(name);
     PutUsedCoordinatesFirst(*scene);
-    for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
-        if (type == "blend") // which shows colours of corners only on demand
+    if (TypeOf(name) == "blend") // which shows colours of corners only on demand
+        for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
-    }
-    CutLargeFaces(*scene);
     return importer.GetOrphanedScene();
 }
 

@@ -12,7 +12,6 @@ namespace
 {
 
 constexpr uint32_t NONE = 0xFFFFFFFF;
-constexpr uint32_t MOSTCORNERS = 16383;
 
 // Elements of the whole file. A mesh gets those that its corners name.
 template<class Element> class POOL

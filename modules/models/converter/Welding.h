@@ -64,6 +64,10 @@ public:
     // these stay as points of the mesh. Corners count from the first vertex of their part.
     void AddFace(std::span<const uint32_t> corners, uint32_t first, uint32_t material)
     {
+        if (corners.size() > MOSTCORNERS) {
+            AddLargeFace(corners, first, material);
+            return;
+        }
         const auto place = [&](uint32_t corner) { return places[first + corner]; };
         const int count = CountPlaces(corners, place);
         if (corners.size() == 2 && count == 2) {
@@ -115,6 +119,17 @@ public:
     e3_LARGEARRAY<uint32_t> places; // the point of each vertex
 
 private:
+    void AddLargeFace(std::span<const uint32_t> corners, uint32_t first, uint32_t material)
+    {
+        std::vector<POINT3D> outline;
+        for (const uint32_t corner : corners)
+            outline.push_back(mesh.points.elements[places[first + corner]]);
+        const std::vector<uint32_t> cut = CutLargeFace(outline);
+        for (size_t i = 0; i < cut.size(); i += 3)
+            AddFace(std::array{corners[cut[i]], corners[cut[i + 1]], corners[cut[i + 2]]}, first,
+                    material);
+    }
+
     // The elements that differ; answers which one each vertex has.
     template<class Element>
     static e3_LARGEARRAY<uint32_t> Weld(const e3_LARGEARRAY<Element>& all,

@@ -11,12 +11,11 @@ namespace
 
 using INDICES = std::vector<uint32_t>;
 
-// What the vertices of a run become.
-enum KIND { FACE, TRIANGLES, QUADS, STRIP, FAN, LINE, POINTS };
+using enum X3DSHAPE::KIND;
 
 constexpr struct SET {
     std::string_view name;
-    KIND kind;
+    X3DSHAPE::KIND kind;
     const char* indices; // of points, with -1 behind each run
     const char* counts;  // of vertices in each run; without both there is one run of all points
 } SETS[] = {
@@ -105,7 +104,7 @@ std::vector<MODELCOLOR> ReadColors(const X3DFILE& file, const pugi::xml_node& fr
 }
 
 // Calls add with the vertices of each face or line.
-void SplitRun(KIND kind, const X3DSHAPE::RUN& run, const auto& add)
+void SplitRun(X3DSHAPE::KIND kind, const X3DSHAPE::RUN& run, const auto& add)
 {
     const auto [begin, end] = run;
     INDICES face;
@@ -171,7 +170,7 @@ void X3DSHAPE::AddGrid(uint32_t columns, uint32_t rows,
         }
 }
 
-void X3DSHAPE::AddFace(const std::vector<POINT3D>& outline, const std::vector<POINT2D>& picture)
+void X3DSHAPE::AddOutline(const std::vector<POINT3D>& outline, const std::vector<POINT2D>& picture)
 {
     INDICES corners(outline.size());
     std::iota(corners.begin(), corners.end(), uint32_t(points.elements.size()));
@@ -183,21 +182,22 @@ void X3DSHAPE::AddFace(const std::vector<POINT3D>& outline, const std::vector<PO
 MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
 {
     X3DSHAPE shape;
-    KIND kind = FACE;
     const auto set = std::ranges::find(SETS, std::string_view(from.name()), &SET::name);
     if (set != std::end(SETS)) {
-        kind = set->kind;
+        shape.kind = set->kind;
         shape.points.elements = file.GetPoints(from, "Coordinate", "point");
         ReadRuns(shape, *set, from);
-    } else if (!AddX3dSolid(shape, from)) {
+    } else if (!AddX3dSolid(shape, from) && !AddX3dFlat(shape, from)) {
         return {};
     }
+    if (shape.runs.empty())
+        return {};
     const size_t count = shape.points.elements.size();
     if (std::ranges::any_of(shape.points.indices, [=](uint32_t i) { return i >= count; }))
         throw std::runtime_error("it is damaged");
 
     const auto isOfRuns = [&](const char* field) {
-        return (kind == FACE || kind == LINE) && !from.attribute(field).as_bool(true);
+        return (shape.kind == FACE || shape.kind == LINE) && !from.attribute(field).as_bool(true);
     };
     shape.normals.elements = file.GetPoints(from, "Normal", "vector");
     Spread(shape.normals, shape, from.attribute("normalIndex"), isOfRuns("normalPerVertex"));
@@ -213,7 +213,7 @@ MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
     WELDER welder(mesh, points, {});
     const bool isTurned = !from.attribute("ccw").as_bool(true);
     for (const X3DSHAPE::RUN& run : shape.runs)
-        SplitRun(kind, run, [&](INDICES corners) {
+        SplitRun(shape.kind, run, [&](INDICES corners) {
             if (isTurned)
                 std::ranges::reverse(corners);
             welder.AddFace(corners, 0, 0);

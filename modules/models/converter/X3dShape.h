@@ -1,5 +1,5 @@
-// The shapes of X3D: lists of faces, lines and points, and solids that are told by their sizes. All
-// are runs of vertices, such as the corners of a face.
+// The shapes of X3D: lists of faces, lines and points, solids that are told by their sizes, and
+// flat ones. All are runs of vertices, such as the corners of a face.
 #pragma once
 
 #include "Model.h"
@@ -8,6 +8,8 @@
 #include <functional>
 #include <vector>
 
+constexpr uint32_t X3DSTEPS = 32; // of a circle
+
 // Elements, and which of them each vertex has.
 template<class Element> struct X3DLIST {
     std::vector<Element> elements;
@@ -15,6 +17,8 @@ template<class Element> struct X3DLIST {
 };
 
 struct X3DSHAPE {
+    // What the vertices of a run become.
+    enum KIND { FACE, TRIANGLES, QUADS, STRIP, FAN, LINE, POINTS } kind = FACE;
     struct RUN {
         uint32_t begin, end; // of vertices
     };
@@ -29,12 +33,13 @@ struct X3DSHAPE {
     void AddGrid(uint32_t columns, uint32_t rows,
                  const std::function<POINT3D(uint32_t column, uint32_t row)>& get);
 
-    // A flat face, whose outline goes round to the left. One place on a picture for each point.
-    void AddFace(const std::vector<POINT3D>& outline, const std::vector<POINT2D>& picture);
+    // New points, which are a run: faces go round to the left. One place on a picture for each.
+    void AddOutline(const std::vector<POINT3D>& outline, const std::vector<POINT2D>& picture);
 };
 
-// False: it isn't told by its sizes.
+// False: it isn't one.
 bool AddX3dSolid(X3DSHAPE& shape, const pugi::xml_node& from);
+bool AddX3dFlat(X3DSHAPE& shape, const pugi::xml_node& from);
 
 // Has no points when this isn't a shape, or a text. The materials are missing.
 MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from);

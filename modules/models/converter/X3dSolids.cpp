@@ -8,12 +8,10 @@
 namespace
 {
 
-constexpr uint32_t STEPS = 32; // of a circle
-
 // On a circle about Y, which begins at the back and goes round to the left, seen from above.
 POINT3D OnCircle(uint32_t step, float radius, float height)
 {
-    const float angle = 2 * std::numbers::pi_v<float> * float(step % STEPS) / STEPS;
+    const float angle = 2 * std::numbers::pi_v<float> * float(step % X3DSTEPS) / X3DSTEPS;
     return {-radius * std::sin(angle), height, -radius * std::cos(angle)};
 }
 
@@ -21,12 +19,12 @@ void AddDisk(X3DSHAPE& shape, float radius, float height, bool isUp)
 {
     std::vector<POINT3D> outline;
     std::vector<POINT2D> picture;
-    for (uint32_t i = 0; i < STEPS; ++i) {
-        const POINT3D point = OnCircle(isUp ? i : STEPS - i, 1, height);
+    for (uint32_t i = 0; i < X3DSTEPS; ++i) {
+        const POINT3D point = OnCircle(isUp ? i : X3DSTEPS - i, 1, height);
         outline.push_back({radius * point.x, height, radius * point.z});
         picture.emplace_back((1 + point.x) / 2, (isUp ? 1 - point.z : 1 + point.z) / 2);
     }
-    shape.AddFace(outline, picture);
+    shape.AddOutline(outline, picture);
 }
 
 void AddBox(X3DSHAPE& shape, const pugi::xml_node& from)
@@ -48,8 +46,8 @@ void AddBox(X3DSHAPE& shape, const pugi::xml_node& from)
 void AddSphere(X3DSHAPE& shape, const pugi::xml_node& from)
 {
     const float radius = from.attribute("radius").as_float(1);
-    constexpr uint32_t ROWS = STEPS / 2;
-    shape.AddGrid(STEPS + 1, ROWS + 1, [&](uint32_t column, uint32_t row) {
+    constexpr uint32_t ROWS = X3DSTEPS / 2;
+    shape.AddGrid(X3DSTEPS + 1, ROWS + 1, [&](uint32_t column, uint32_t row) {
         const float angle = std::numbers::pi_v<float> * float(row) / ROWS; // from below
         const float around = row % ROWS ? radius * std::sin(angle) : 0;
         return OnCircle(column, around, -radius * std::cos(angle));
@@ -61,7 +59,7 @@ void AddColumn(X3DSHAPE& shape, const pugi::xml_node& from, float bottom, float 
 {
     const float height = from.attribute("height").as_float(2) / 2;
     if (from.attribute("side").as_bool(true))
-        shape.AddGrid(STEPS + 1, 2, [&](uint32_t column, uint32_t row) {
+        shape.AddGrid(X3DSTEPS + 1, 2, [&](uint32_t column, uint32_t row) {
             return row ? OnCircle(column, top, height) : OnCircle(column, bottom, -height);
         });
     if (from.attribute("bottom").as_bool(true))
@@ -170,19 +168,11 @@ void AddExtrusion(X3DSHAPE& shape, const pugi::xml_node& from)
         rows.back().pop_back();
     }
     if (from.attribute("endCap").as_bool(true))
-        shape.AddFace(rows.back(), outline);
+        shape.AddOutline(rows.back(), outline);
     std::ranges::reverse(rows.front());
     std::ranges::reverse(outline);
     if (from.attribute("beginCap").as_bool(true))
-        shape.AddFace(rows.front(), outline);
-}
-
-void AddRectangle(X3DSHAPE& shape, const pugi::xml_node& from)
-{
-    const POINT2D size = ReadPlace(from.attribute("size"), {2, 2});
-    shape.AddGrid(2, 2, [&](uint32_t column, uint32_t row) {
-        return POINT3D(size.x * (float(column) - 0.5f), size.y * (float(row) - 0.5f), 0);
-    });
+        shape.AddOutline(rows.front(), outline);
 }
 
 constexpr struct {
@@ -194,7 +184,6 @@ constexpr struct {
     {"Cylinder", AddCylinder},
     {"ElevationGrid", AddElevation},
     {"Extrusion", AddExtrusion},
-    {"Rectangle2D", AddRectangle},
     {"Sphere", AddSphere},
 };
 
