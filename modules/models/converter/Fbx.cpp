@@ -11,8 +11,6 @@
 namespace
 {
 
-constexpr std::string_view STACK = "AnimationStack";
-
 // Packed files have the name before its kind, text has it behind.
 std::string_view GetName(const FBXNODE& node)
 {
@@ -194,6 +192,16 @@ std::vector<const FBXOBJECT*> FBXOBJECT::GetAll(std::string_view kind) const
     return found;
 }
 
+std::span<const char> HideFbxClips(std::span<const char> file)
+{
+    std::string copy(file.begin(), file.end());
+    for (const std::string_view name : {"AnimationStack:", "\x0E"
+                                                           "AnimationStack"}) // text; packed
+        for (size_t at = 0; (at = copy.find(name, at)) != copy.npos;)
+            copy[at + 1] = '_';
+    return Keep(std::move(copy));
+}
+
 FBXREADER::FBXREADER(std::span<const char> bytes) : file(ReadFbx(bytes))
 {
     for (const FBXNODE& type : file["Definitions"].children)
@@ -207,15 +215,6 @@ FBXREADER::FBXREADER(std::span<const char> bytes) : file(ReadFbx(bytes))
         if (link.GetNumber(2) == 0)
             top = &parent;
     }
-}
-
-std::span<const char> FBXREADER::HideClips(std::span<const char> bytes) const
-{
-    std::string copy(bytes.begin(), bytes.end());
-    for (const FBXNODE& node : file["Objects"].children)
-        if (node.name == STACK)
-            copy[size_t(node.name.data() - bytes.data())] = '_';
-    return Keep(std::move(copy));
 }
 
 FBXPART FBXREADER::GetPart(const FBXOBJECT& object) const
@@ -332,7 +331,7 @@ void FBXREADER::ImportBlends(uint32_t node, const CLIP& clip, size_t shapes, MOD
 void FBXREADER::ImportClips(MODEL& model) const
 {
     for (const FBXNODE& stack : file["Objects"].children) {
-        if (stack.name != STACK)
+        if (stack.name != "AnimationStack")
             continue;
         const CLIP from = GetClip(objects.at(stack.GetText(0)));
         MODELCLIP clip;

@@ -22,13 +22,13 @@ struct FBXOBJECT {
     std::vector<CHILD> children;
 };
 
+// The file for Assimp, which would read the clips all the same.
+std::span<const char> HideFbxClips(std::span<const char> file);
+
 class FBXREADER
 {
 public:
     explicit FBXREADER(std::span<const char> file);
-
-    // The file for Assimp, which would read them all the same.
-    std::span<const char> HideClips(std::span<const char> bytes) const;
 
     // Before the scene is imported: nodes come to their places, meshes get their shape.
     void PlaceNodes(aiScene& scene);

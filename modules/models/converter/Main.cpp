@@ -170,25 +170,26 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     MODEL model;
     const ModelFiles files(name, file, folder);
     const COLLADAFILE collada = type == "dae" ? ReadCollada(file) : COLLADAFILE{file, {}};
-    std::optional<FBXREADER> fbx;
-    if (type == "fbx")
-        fbx.emplace(file);
     auto& importer = *new Assimp::Importer; // has the error
     aiScene* const scene = LoadScene(
-        importer, ModelFiles(name, fbx ? fbx->HideClips(file) : collada.text, folder), name);
+        importer, ModelFiles(name, type == "fbx" ? HideFbxClips(file) : collada.text, folder),
+        name);
     if (!scene) {
         // These name no reason, and one shows all the rest of the file.
         constexpr std::string_view VAGUE[] = {"No suitable reader", "Failed to determine",
                                               "Cannot parse string"};
         model.error = importer.GetErrorString();
+        if (model.error == std::bad_alloc().what())
+            throw std::bad_alloc();
         if (std::ranges::any_of(VAGUE, [&](auto text) { return model.error.starts_with(text); }))
             model.error = "it is damaged";
         else if (model.error.empty())
             model.error = "the file holds no model";
         return model;
     }
-    if (fbx)
-        fbx->PlaceNodes(*scene);
+    std::optional<FBXREADER> fbx;
+    if (type == "fbx")
+        fbx.emplace(file).PlaceNodes(*scene);
     const IMPORTER import{*scene, files, type};
     import.ImportMaterials(model);
     if (!import.ImportNodes(model)) {
