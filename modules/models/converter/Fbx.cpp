@@ -11,6 +11,8 @@
 namespace
 {
 
+constexpr std::string_view MOVE = "AnimationCurveNode"; // has the curves of a property
+
 // Packed files have the name before its kind, text has it behind.
 std::string_view GetName(const FBXNODE& node)
 {
@@ -195,8 +197,7 @@ std::vector<const FBXOBJECT*> FBXOBJECT::GetAll(std::string_view kind) const
 std::span<const char> HideFbxClips(std::span<const char> file)
 {
     std::string copy(file.begin(), file.end());
-    for (const std::string_view name : {"AnimationStack:", "\x0E"
-                                                           "AnimationStack"}) // text; packed
+    for (const std::string_view name : {"AnimationStack:", "\16AnimationStack"}) // as text; packed
         for (size_t at = 0; (at = copy.find(name, at)) != copy.npos;)
             copy[at + 1] = '_';
     return Keep(std::move(copy));
@@ -230,14 +231,21 @@ void FBXREADER::PlaceNodes(aiScene& scene)
     std::vector<std::pair<aiNode*, const FBXOBJECT*>> steps = {{scene.mRootNode, top}};
     while (!steps.empty()) {
         const auto [node, object] = steps.back();
+        const auto number = uint32_t(parts.size());
         steps.pop_back();
         parts.push_back(object == top ? nullptr : object);
         if (parts.back()) {
             const FBXPART part = GetPart(*object);
             node->mTransformation = part.GetPlace().GetMatrix();
-            const std::vector<float> weights = GetWeights(GetChannels(*object));
+            const std::vector<CHANNEL> channels = GetChannels(*object);
+            const std::vector<float> weights = GetWeights(channels);
             for (unsigned& mesh : std::span(node->mMeshes, node->mNumMeshes))
                 meshes.Use(mesh, part, weights);
+            for (const FBXOBJECT* const move : object->GetAll(MOVE))
+                moved.emplace(move, number);
+            for (const CHANNEL& channel : channels)
+                for (const FBXOBJECT* const move : channel.object->GetAll(MOVE))
+                    moved.emplace(move, number);
         }
         const size_t first = steps.size();
         const std::vector<FBXOBJECT::CHILD> none, &below = object ? object->children : none;
@@ -261,7 +269,7 @@ FBXREADER::CLIP FBXREADER::GetClip(const FBXOBJECT& stack) const
     clip.end = stack.node->GetProperty("LocalStop", 0) / FBXSECOND;
     std::vector<double> times;
     for (const FBXOBJECT* const layer : stack.GetAll("AnimationLayer"))
-        for (const FBXOBJECT* const move : layer->GetAll("AnimationCurveNode")) {
+        for (const FBXOBJECT* const move : layer->GetAll(MOVE)) {
             clip.moves.insert(move);
             if (clip.start >= clip.end) // it lasts from the first key to the last one
                 for (const FBXOBJECT* const curve : move->GetAll("AnimationCurve"))
@@ -334,12 +342,16 @@ void FBXREADER::ImportClips(MODEL& model) const
         if (stack.name != "AnimationStack")
             continue;
         const CLIP from = GetClip(objects.at(stack.GetText(0)));
+        if (from.start >= from.end)
+            continue;
         MODELCLIP clip;
         clip.name = GetName(stack);
         clip.duration = float(from.end - from.start);
-        for (uint32_t node = 0; node < parts.size() && from.start < from.end; ++node) {
-            if (!parts[node])
-                continue;
+        std::set<uint32_t> nodes;
+        for (const FBXOBJECT* const move : from.moves)
+            for (auto [its, end] = moved.equal_range(move); its != end; ++its)
+                nodes.insert(its->second);
+        for (const uint32_t node : nodes) {
             ImportTracks(node, from, clip);
             if (const uint32_t mesh = model.nodes[node].mesh; mesh != MODEL_NONE)
                 ImportBlends(node, from, model.meshes[mesh].shapes.size(), clip);

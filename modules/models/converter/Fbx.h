@@ -50,5 +50,6 @@ private:
     FBXPART standard;                              // for what a part doesn't tell
     std::map<std::string_view, FBXOBJECT> objects; // by id
     const FBXOBJECT* top = nullptr;
-    std::vector<const FBXOBJECT*> parts; // of each node of the scene; null for none
+    std::vector<const FBXOBJECT*> parts;             // of each node of the scene; null for none
+    std::multimap<const FBXOBJECT*, uint32_t> moved; // nodes, by what has the curves
 };
