@@ -77,9 +77,9 @@ protected:
         scene->SetTime(time, 1);
         std::vector<std::vector<POINT3D>> corners;
         for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
-            const auto* const mesh = static_cast<TOBJ3D*>(node->CastObject(e3_TYPE_MESH));
-            if (!mesh)
+            if (!node->CastObject(e3_TYPE_RENDERABLE))
                 continue;
+            const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_SELF, nullptr));
             MATRIX3D world;
             node->GetWorldMatrix(&world, 0);
             std::vector<POINT3D>& list = corners.emplace_back();
@@ -208,4 +208,25 @@ TEST_F(FbxTest, ShapesHaveTheirPercent)
     EXPECT_THAT(GetCorners(0.5f).at(0), testing::Contains(IsNear(0.5, 0, 1)));
     EXPECT_THAT(GetCorners(1.5f).at(0), testing::Contains(IsNear(0.5, 0.5, 1)));
     EXPECT_THAT(GetCorners(2).at(0), testing::Contains(IsNear(0, 1, 1)));
+}
+
+TEST_F(FbxTest, FiguresInOnePlaceHaveTheirOwnBones)
+{
+    const std::string still = "*16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }";
+    for (const char* const way : {"0,1,2", "0,3,6"}) {
+        const std::string mesh = std::to_string(std::stoi(AddPart("figure", {})) + 1);
+        const std::string skin = Add("Deformer", "", "Skin", "", mesh);
+        const std::string weights = Add("Deformer", "", "Cluster",
+                                        "Indexes: *3 { a: 0,1,2 }\nWeights: *3 { a: 1,1,1 }\n"
+                                        "Transform: " +
+                                            still + "\nTransformLink: " + still,
+                                        skin);
+        const std::string bone = Add("Model", "bone", "LimbNode", "", "0");
+        Link(bone, weights);
+        Move(bone, "Lcl Translation", way);
+    }
+    ASSERT_TRUE(LoadIt());
+    const auto corners = GetCorners(1);
+    EXPECT_THAT(corners.at(0).at(0), IsNear(1, 0, 0));
+    EXPECT_THAT(corners.at(1).at(0), IsNear(3, 0, 0));
 }

@@ -21,6 +21,16 @@ std::string_view GetName(const FBXNODE& node)
     return end != name.npos || kind == name.npos ? name.substr(0, end) : name.substr(kind + 2);
 }
 
+// What bends the meshes of a part: shapes and bones.
+std::vector<const FBXOBJECT*> GetDeformers(const FBXOBJECT& part)
+{
+    std::vector<const FBXOBJECT*> found;
+    for (const FBXOBJECT* const mesh : part.GetAll("Geometry"))
+        for (const FBXOBJECT* const all : mesh->GetAll("Deformer"))
+            std::ranges::copy(all->GetAll("Deformer"), std::back_inserter(found));
+    return found;
+}
+
 // --- Shapes
 
 // One or more shapes of a mesh that follow each other: each is reached at its own percent.
@@ -49,15 +59,13 @@ struct CHANNEL {
 std::vector<CHANNEL> GetChannels(const FBXOBJECT& part)
 {
     std::vector<CHANNEL> channels;
-    for (const FBXOBJECT* const mesh : part.GetAll("Geometry"))
-        for (const FBXOBJECT* const deformer : mesh->GetAll("Deformer"))
-            for (const FBXOBJECT* const from : deformer->GetAll("Deformer"))
-                if (from->node->GetText(2) == "BlendShapeChannel") {
-                    const FBXNODE& node = *from->node;
-                    channels.push_back(
-                        {from, node["DeformPercent"].GetNumber(0), node["FullWeights"].GetList()});
-                    channels.back().full.resize(from->GetAll("Geometry").size(), 100);
-                }
+    for (const FBXOBJECT* const from : GetDeformers(part))
+        if (from->node->GetText(2) == "BlendShapeChannel") {
+            const FBXNODE& node = *from->node;
+            channels.push_back(
+                {from, node["DeformPercent"].GetNumber(0), node["FullWeights"].GetList()});
+            channels.back().full.resize(from->GetAll("Geometry").size(), 100);
+        }
     return channels;
 }
 
@@ -241,11 +249,12 @@ void FBXREADER::PlaceNodes(aiScene& scene)
             const std::vector<float> weights = GetWeights(channels);
             for (unsigned& mesh : std::span(node->mMeshes, node->mNumMeshes))
                 meshes.Use(mesh, part, weights);
+            nodes.emplace(object, number);
             for (const FBXOBJECT* const move : object->GetAll(MOVE))
-                moved.emplace(move, number);
+                nodes.emplace(move, number);
             for (const CHANNEL& channel : channels)
                 for (const FBXOBJECT* const move : channel.object->GetAll(MOVE))
-                    moved.emplace(move, number);
+                    nodes.emplace(move, number);
         }
         const size_t first = steps.size();
         const std::vector<FBXOBJECT::CHILD> none, &below = object ? object->children : none;
@@ -260,6 +269,22 @@ void FBXREADER::PlaceNodes(aiScene& scene)
         std::reverse(steps.begin() + first, steps.end()); // nodes are imported in their order
     }
     meshes.Finish();
+}
+
+void FBXREADER::FindBones(MODEL& model) const
+{
+    for (uint32_t node = 0; node < parts.size(); ++node) {
+        if (!parts[node] || model.nodes[node].mesh == MODEL_NONE)
+            continue;
+        std::map<std::string_view, uint32_t> own;
+        for (const FBXOBJECT* const deformer : GetDeformers(*parts[node]))
+            for (const FBXOBJECT* const bone : deformer->GetAll("Model"))
+                if (const auto found = nodes.find(bone); found != nodes.end())
+                    own.emplace(GetName(*bone->node), found->second);
+        for (MODELBONE& bone : model.meshes[model.nodes[node].mesh].bones)
+            if (const auto found = own.find(bone.name); found != own.end())
+                bone.node = found->second;
+    }
 }
 
 FBXREADER::CLIP FBXREADER::GetClip(const FBXOBJECT& stack) const
@@ -347,11 +372,11 @@ void FBXREADER::ImportClips(MODEL& model) const
         MODELCLIP clip;
         clip.name = GetName(stack);
         clip.duration = float(from.end - from.start);
-        std::set<uint32_t> nodes;
+        std::set<uint32_t> moved;
         for (const FBXOBJECT* const move : from.moves)
-            for (auto [its, end] = moved.equal_range(move); its != end; ++its)
-                nodes.insert(its->second);
-        for (const uint32_t node : nodes) {
+            for (auto [its, end] = nodes.equal_range(move); its != end; ++its)
+                moved.insert(its->second);
+        for (const uint32_t node : moved) {
             ImportTracks(node, from, clip);
             if (const uint32_t mesh = model.nodes[node].mesh; mesh != MODEL_NONE)
                 ImportBlends(node, from, model.meshes[mesh].shapes.size(), clip);

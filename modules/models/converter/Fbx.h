@@ -33,7 +33,9 @@ public:
     // Before the scene is imported: nodes come to their places, meshes get their shape.
     void PlaceNodes(aiScene& scene);
 
-    void ImportClips(MODEL& model) const; // after the nodes
+    // After the nodes.
+    void FindBones(MODEL& model) const; // which Assimp tells by their names, that figures can share
+    void ImportClips(MODEL& model) const;
 
 private:
     struct CLIP {
@@ -51,5 +53,5 @@ private:
     std::map<std::string_view, FBXOBJECT> objects; // by id
     const FBXOBJECT* top = nullptr;
     std::vector<const FBXOBJECT*> parts;             // of each node of the scene; null for none
-    std::multimap<const FBXOBJECT*, uint32_t> moved; // nodes, by what has the curves
+    std::multimap<const FBXOBJECT*, uint32_t> nodes; // by part, and by what has its curves
 };

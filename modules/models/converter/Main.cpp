@@ -197,10 +197,12 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         model.error = "its nodes are nested too deep";
         return model;
     }
-    if (fbx)
+    if (fbx) {
+        fbx->FindBones(model);
         fbx->ImportClips(model);
-    else
+    } else {
         import.ImportClips(model);
+    }
     model.isCut = type == "ifc" && !files.Mentions("END-ISO-10303-21");
     for (MODELNODE& node : model.nodes)
         if (const auto found = collada.names.find(std::string(node.name));
