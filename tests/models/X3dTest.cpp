@@ -70,7 +70,7 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
         {"<LOD>" + box + box + "</LOD><MetadataString value='\"b\"'/><Transform/>", 1},
         {"<Switch>" + box + "</Switch><Switch whichChoice='1'>" + box + box + "</Switch>", 1},
         {"<Group USE='nowhere'/><Shape><Appearance USE='nowhere'/><Box/></Shape>", 1},
-        {"<Shape><IndexedFaceSet coordIndex='-1'/></Shape>" + box, 1}, // as empty parts are written
+        {"<Shape><IndexedFaceSet coordIndex='0 1 2 -1'/></Shape>" + box, 1},
         {"<Inline url='\"lost.x3d\" \"other.x3d\"'/>" + box, 3},
         {"<Inline url='other.x3d'/><Transform><Inline url='other.x3d'/></Transform>", 4},
     };
@@ -107,6 +107,9 @@ TEST_F(X3dTest, HasShapesOfAllKinds)
         {"<TriangleFanSet fanCount='4'>" + points + "</TriangleFanSet>", 2, 0, 0.333f},
         {"<QuadSet>" + points + "</QuadSet>", 1, 0, 0.333f},
         {"<IndexedLineSet coordIndex='0 1 2 -1 3 0 -1'>" + points + "</IndexedLineSet>", 0, 3, 0},
+        // Those that lack a point are left out.
+        {"<IndexedTriangleSet index='0 1 9 0 1 2'>" + points + "</IndexedTriangleSet>", 1, 0,
+         0.167f},
         {"<LineSet vertexCount='2 2'>" + points + "</LineSet>", 0, 2, 0},
     };
     for (const CASE& each : cases)

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <stdexcept>
 
 namespace
 {
@@ -190,11 +189,13 @@ MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
     } else if (!AddX3dSolid(shape, from) && !AddX3dFlat(shape, from)) {
         return {};
     }
-    if (shape.runs.empty())
-        return {};
     const size_t count = shape.points.elements.size();
-    if (std::ranges::any_of(shape.points.indices, [=](uint32_t i) { return i >= count; }))
-        throw std::runtime_error("it is damaged");
+    if (!count || shape.runs.empty())
+        return {};
+    const INDICES given = shape.points.indices;
+    const auto isMissing = [&](uint32_t vertex) { return given[vertex] >= count; };
+    for (uint32_t& index : shape.points.indices)
+        index = index < count ? index : 0;
 
     const auto isOfRuns = [&](const char* field) {
         return (shape.kind == FACE || shape.kind == LINE) && !from.attribute(field).as_bool(true);
@@ -214,6 +215,8 @@ MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
     const bool isTurned = !from.attribute("ccw").as_bool(true);
     for (const X3DSHAPE::RUN& run : shape.runs)
         SplitRun(shape.kind, run, [&](INDICES corners) {
+            if (std::ranges::any_of(corners, isMissing))
+                return;
             if (isTurned)
                 std::ranges::reverse(corners);
             welder.AddFace(corners, 0, 0);
