@@ -30,9 +30,10 @@ struct FORMAT : E3FORMATROW {
     const char* option = nullptr; // that the encoder gets
 };
 
-// JPEG and GIF pictures keep their bytes, so that they can leave a scene as they came in.
+// PNG, JPEG and GIF pictures keep their bytes, so that they can leave a scene as they came in.
 constexpr FORMAT FORMATS[] = {
-    {{IID_FT_PNG, L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }", E3_FORMAT_WRITE},
+    {{IID_FT_PNG, L"PNG picture", L"png", "#signature { 0x89, \"PNG\" }",
+      E3_FORMAT_WRITE | E3_FORMAT_KEEPSOURCE},
      "png",
      "compression"},
     {{IID_FT_JPG, L"JPEG picture", L"jpg,jpeg,jpe,jfif", "#signature { 0xFF, 0xD8, 0xFF }",

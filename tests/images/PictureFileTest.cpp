@@ -334,23 +334,23 @@ TEST_F(PictureFile, TravelsInSceneFiles)
 {
     const struct {
         e3_GUID format, comesBackAs;
-        bool keepsSource;
+        int mostDifference;
     } cases[] = {
-        {IID_FT_PNG, IID_FT_PNG, false},
-        {IID_FT_JPG, IID_FT_JPG, true},
-        {IID_FT_GIF, IID_FT_PNG, false}, // can't be written
-        {IID_FT_NULL, IID_FT_PNG, false},
+        {IID_FT_PNG, IID_FT_PNG, 0},
+        {IID_FT_JPG, IID_FT_JPG, 12},
+        {IID_FT_GIF, IID_FT_PNG, 0}, // can't be written
+        {IID_FT_NULL, IID_FT_PNG, 0},
     };
     for (const auto& c : cases) {
         const PICTURE picture = NewGradient();
         picture->format = c.format;
         picture->name.Set(L"posx");
         const PICTURE copy = ThroughScene(*picture);
-        EXPECT_LE(Difference(*picture, *copy), c.keepsSource ? 12 : 0);
+        EXPECT_LE(Difference(*picture, *copy), c.mostDifference);
         EXPECT_EQ(copy->format, c.comesBackAs);
         EXPECT_EQ(copy->name.Compare(L"posx"), 0);
         EXPECT_GT(copy->sourceSize, 0);
-        EXPECT_EQ(copy->source ? copy->source->GetSize() : 0, c.keepsSource ? copy->sourceSize : 0);
+        EXPECT_EQ(copy->source ? copy->source->GetSize() : 0, copy->sourceSize);
     }
     EXPECT_THAT(context.messages, IsEmpty());
 

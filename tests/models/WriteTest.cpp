@@ -491,6 +491,7 @@ TEST_P(WrittenModel, LeavesTheOlderFileWhenAPictureCantBeWritten)
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
     ASSERT_EQ(GetContent().pictures, 1);
     auto* const picture = static_cast<TPicture*>(scene->pictures->At(0));
+    picture->SetSourceFile(nullptr);
     picture->width = 0; // which nobody can encode
     const std::string name = std::string("model.") + GetParam().ending;
     const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name.c_str()).c_str(), nullptr);
@@ -809,18 +810,27 @@ TEST_P(WrittenModel, HasTheVeryPicturesThatItCameWith)
     if (!GetParam().mostPictures)
         return;
     std::filesystem::create_directory(folder.File("from"));
-    folder.Write("from/a.mtl", "newmtl a\nmap_Kd wood.jpg\n");
     folder.Write("from/a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
                                "usemtl a\nf 1/1 2/1 3/1\n");
-    const std::string file = folder.File("from/wood.jpg");
-    e3_PTR<TPicture>(new TPicture(16, 8, false))->SaveA(file.c_str(), &IID_FT_JPG, nullptr, -1);
-    ASSERT_TRUE(Load(folder.File("from/a.obj")));
-    PassThroughFile();
-    ASSERT_EQ(GetContent().pictures, 1);
-    const auto& picture = *static_cast<TPicture*>(scene->pictures->At(0));
-    EXPECT_TRUE(picture.format == IID_FT_JPG);
-    EXPECT_EQ(size_t(picture.sourceSize), std::filesystem::file_size(file));
-    EXPECT_STRNE(picture.sourceName.GetBuffer(), e3Wide(file.c_str()).c_str());
+    e3_PTR<TPicture>(new TPicture(16, 8, false))
+        ->SaveA(folder.File("from/wood.jpg").c_str(), &IID_FT_JPG, nullptr, -1);
+    std::filesystem::copy("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png",
+                          folder.File("from/wood.png"));
+    for (const auto& [name, format] :
+         {std::pair("wood.jpg", IID_FT_JPG), {"wood.png", IID_FT_PNG}}) {
+        SCOPED_TRACE(name);
+        const std::string file = folder.File(std::string("from/") + name);
+        folder.Write("from/a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("from/a.obj")));
+        PassThroughFile();
+        PassThroughFile(); // some models hold the picture now
+        ASSERT_EQ(GetContent().pictures, 1);
+        const auto& picture = *static_cast<TPicture*>(scene->pictures->At(0));
+        EXPECT_TRUE(picture.format == format);
+        EXPECT_EQ(size_t(picture.sourceSize), std::filesystem::file_size(file));
+        EXPECT_STRNE(picture.sourceName.GetBuffer(), e3Wide(file.c_str()).c_str());
+    }
 }
 
 TEST_P(WrittenModel, HasItsPicturesAsTheyAreSeen)
