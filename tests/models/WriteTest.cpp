@@ -718,6 +718,24 @@ TEST_P(WrittenModel, BonesHangOnEachOtherBelowWhatStandsAtTheOrigin)
         }
 }
 
+// Programs find bones by their names, such as those of a clip from elsewhere.
+TEST_P(WrittenModel, BonesOfTwoFiguresKeepTheirNames)
+{
+    if (GetParam().ending != std::string("glb"))
+        return;
+    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    ASSERT_TRUE(Load("/usr/share/assimp/models/FBX/huesitos.fbx"));
+    const auto countBones = [&] {
+        int count = 0;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            count += !std::wcscmp(node->name.GetBuffer(), L"Bone.004");
+        return count;
+    };
+    ASSERT_EQ(countBones(), 2);
+    PassThroughFile();
+    EXPECT_EQ(countBones(), 2);
+}
+
 // In OBJ files only names tell them apart.
 TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
 {

@@ -353,7 +353,7 @@ private:
     int number = 0;
 };
 
-// In files, what belongs to a node finds it by name.
+// In Assimp's scenes, what belongs to a node finds it by name.
 void NameNodes(MODEL& model)
 {
     NAMES names(model.nodes);
@@ -501,13 +501,12 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
     model.nodes[0].name = name;
-    if (format->ending == "dae")
-        HandMatricesToBones(model);
-    NameNodes(model);
     if (format->ending == "obj")
         NameForObj(model);
-    if (format->ending == "dae") { // which takes long, too
-        NameAll(model.meshes, "mesh");
+    if (format->ending == "dae") {
+        HandMatricesToBones(model);
+        NameNodes(model);
+        NameAll(model.meshes, "mesh"); // Assimp does it, too, but takes long
         NameAll(model.materials, "material");
     }
     format->hasTree ? PlaceSkins(model) : PlaceInWorld(model);
