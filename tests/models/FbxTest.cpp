@@ -37,7 +37,11 @@ protected:
     {
         const std::string id = Add("Model", name, "Mesh", Properties(values), parent);
         Add("Geometry", "", "Mesh",
-            "Vertices: *9 { a: 0,0,0,1,0,0,0,2,0 }\nPolygonVertexIndex: *3 { a: 0,1,-3 }", id);
+            "Vertices: *9 { a: 0,0,0,1,0,0,0,2,0 }\nPolygonVertexIndex: *3 { a: 0,1,-3 }\n"
+            "LayerElementMaterial: 0 {\nMappingInformationType: \"AllSame\"\n"
+            "ReferenceInformationType: \"IndexToDirect\"\nMaterials: *1 { a: 0 }\n}\n"
+            "Layer: 0 {\nLayerElement: {\nType: \"LayerElementMaterial\"\nTypedIndex: 0\n}\n}",
+            id);
         return id;
     }
 
@@ -229,4 +233,19 @@ TEST_F(FbxTest, FiguresInOnePlaceHaveTheirOwnBones)
     const auto corners = GetCorners(1);
     EXPECT_THAT(corners.at(0).at(0), IsNear(1, 0, 0));
     EXPECT_THAT(corners.at(1).at(0), IsNear(3, 0, 0));
+}
+
+TEST_F(FbxTest, SurfacesHaveTheirNormalMaps)
+{
+    const std::string material = Add(
+        "Material", "rough", "", R"(Properties70: { P: "BumpFactor", "double", "Number", "",0.5 })",
+        AddPart("part", {}));
+    Add("Texture", "bumps", "",
+        R"(RelativeFilename: "/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png")",
+        material, "NormalMap");
+    ASSERT_TRUE(LoadIt());
+    const auto* const own =
+        static_cast<MATERIAL3D*>(scene->materials->At(scene->materials->count - 1));
+    EXPECT_TRUE(own->maps[MAP_NORMAL].picture);
+    EXPECT_EQ(own->maps[MAP_NORMAL].amount, 0.5f);
 }

@@ -70,6 +70,8 @@ MODELMAP ImportMap(const aiMaterial& material, aiTextureType type)
     if (material.Get(AI_MATKEY_MAPPINGMODE_V(type, 0), mode) == aiReturn_SUCCESS &&
         mode == aiTextureMapMode_Clamp)
         map.flags |= MAPFLAG_CLAMPV;
+    if (type == aiTextureType_NORMALS)
+        material.Get(AI_MATKEY_BUMPSCALING, map.amount);
     return map;
 }
 
@@ -177,7 +179,9 @@ void IMPORTER::ImportMaterials(MODEL& model) const
             const auto texture = GetTexture(*material, kind);
             const bool isTaken =
                 std::ranges::any_of(maps, [&](const MODELMAP& other) { return other.map == map; });
-            if (!texture || isTaken || (map == MAP_OPACITY && result.usesTextureAlpha))
+            // Those of Collada files may be heights.
+            const bool isKnown = map != MAP_NORMAL || type != "dae";
+            if (!texture || isTaken || !isKnown || (map == MAP_OPACITY && result.usesTextureAlpha))
                 continue;
             maps.push_back(ImportMap(*material, kind));
             maps.back().map = map;

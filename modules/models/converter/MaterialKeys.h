@@ -47,4 +47,5 @@ constexpr struct {
     {aiTextureType_EMISSIVE, MAP_EMISSION},
     {aiTextureType_EMISSION_COLOR, MAP_EMISSION},
     {aiTextureType_SHININESS, MAP_GLOSSINESS},
+    {aiTextureType_NORMALS, MAP_NORMAL},
 };
