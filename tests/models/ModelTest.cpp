@@ -368,6 +368,17 @@ TEST_F(MaterialTest, ShinesAsItsFormatMeans)
     }
 }
 
+TEST_F(MaterialTest, OnlyMattIlluminationOfObjFilesHasNoHighlights)
+{
+    for (const int illumination : {1, 2, 3, 9}) {
+        folder.Write("a.mtl", "newmtl a\nNs 50\nKs 0.5 0.5 0.5\nillum " +
+                                  std::to_string(illumination) + '\n');
+        const MATERIAL3D& material =
+            Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n");
+        EXPECT_EQ(material.specularStrength > 0, illumination > 1) << illumination;
+    }
+}
+
 TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
 {
     const std::string ply =

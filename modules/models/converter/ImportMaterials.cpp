@@ -3,6 +3,7 @@
 #include "MaterialKeys.h"
 
 #include <algorithm>
+#include <assimp/ObjMaterial.h>
 #include <map>
 #include <optional>
 #include <string>
@@ -113,10 +114,12 @@ std::optional<float> GetStrength(const aiMaterial& material, std::string_view ty
 {
     float exponent = 0;
     material.Get(AI_MATKEY_SHININESS, exponent);
-    int mode = aiShadingMode_Phong;
-    if (type == "dae" || type == "obj")
+    constexpr int MATT = 1;
+    int mode = aiShadingMode_Phong, illumination = 0; // of Collada and OBJ files
+    if (type == "dae")
         material.Get(AI_MATKEY_SHADING_MODEL, mode);
-    if (exponent <= 0 || mode == aiShadingMode_Gouraud) // there it means matt
+    material.Get(AI_MATKEY_OBJ_ILLUM, illumination);
+    if (exponent <= 0 || mode == aiShadingMode_Gouraud || illumination == MATT)
         return 0;
     aiColor3D color;
     if (material.Get(AI_MATKEY_COLOR_SPECULAR, color) != aiReturn_SUCCESS)
