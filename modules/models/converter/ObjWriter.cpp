@@ -82,8 +82,12 @@ public:
         points.Write(text, "v", hasColors ? 6 : 3);
         textures.Write(text, "vt");
         normals.Write(text, "vn");
-        for (const GROUP& group : groups)
+        std::string_view name;
+        for (const GROUP& group : groups) {
+            if (name != group.name) // Blender finds parts only by "o", and begins one with each
+                text += "o " + std::string(name = group.name) + '\n';
             WriteGroup(text, group);
+        }
         return text;
     }
 
@@ -140,8 +144,7 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
 
 void OBJWRITER::WriteGroup(std::string& text, const GROUP& group) const
 {
-    text += "g " + std::string(group.name) + "\nusemtl " +
-            std::string(model.materials[group.part.material].name);
+    text += "usemtl " + std::string(model.materials[group.part.material].name);
     for (size_t i = 0; i < group.part.indices.size(); ++i) {
         const uint32_t vertex = group.part.indices[i];
         if (i % group.part.size == 0)
