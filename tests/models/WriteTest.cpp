@@ -533,8 +533,7 @@ TEST_P(WrittenModel, ComesBackWithTheClipThatWasActive)
     if (!scene->activeRange)
         return;
     EXPECT_NEAR(scene->GetAnimEnd(), 3.6f, 0.01f);
-    const std::wstring name = scene->activeRange->name.GetBuffer();
-    EXPECT_TRUE(name.starts_with(L"Wuson_Walk"));
+    EXPECT_STREQ(scene->activeRange->name.GetBuffer(), L"Wuson_Walk");
     EXPECT_EQ(scene->GetRange(L"Wuson_Run") != nullptr, GetParam().ending == std::string("glb"));
 }
 

@@ -48,6 +48,14 @@ MODELBLENDS ImportBlends(const aiMeshMorphAnim& from, uint32_t node, size_t shap
     return {node, Keep(std::move(times)), Keep(std::move(weights))};
 }
 
+// Assimp joins the names that Collada files give an animation and its part, which are often equal.
+std::string_view GetName(const aiAnimation& clip)
+{
+    const std::string_view name(clip.mName.data, clip.mName.length);
+    const std::string_view half = name.substr(0, name.size() / 2);
+    return name == std::string(half) + '_' + std::string(half) ? half : name;
+}
+
 } // namespace
 
 void IMPORTER::ImportClips(MODEL& model) const
@@ -59,7 +67,7 @@ void IMPORTER::ImportClips(MODEL& model) const
     for (const aiAnimation* const from : std::span(scene.mAnimations, scene.mNumAnimations)) {
         const double rate = from->mTicksPerSecond > 0 ? from->mTicksPerSecond : USUALRATE;
         MODELCLIP clip;
-        clip.name = {from->mName.data, from->mName.length};
+        clip.name = GetName(*from);
         clip.duration = float(from->mDuration / rate);
         for (const aiNodeAnim* const moves : std::span(from->mChannels, from->mNumChannels)) {
             const auto found = numbers.find({moves->mNodeName.data, moves->mNodeName.length});
