@@ -82,21 +82,19 @@ void CompleteBones(MODEL& model)
         std::vector<bool> bones(model.nodes.size());
         for (const MODELBONE& bone : mesh.bones)
             bones[bone.node] = true;
-        for (size_t i = 0; i < mesh.bones.size(); ++i) {
-            std::vector<MODELBONE> between;
-            uint32_t node = model.nodes[mesh.bones[i].node].parent;
-            for (; node != MODEL_NONE && !bones[node]; node = model.nodes[node].parent) {
-                MODELBONE& bone = between.emplace_back();
-                bone.node = node;
-                bone.toBone = ToRows(aiMatrix4x4(worlds[node]).Inverse() * place);
-                if (moving[node])
-                    break;
-            }
-            if (node == MODEL_NONE) // only what stands still is above
+        std::vector<bool> held; // bones, what moves, and all below them
+        for (uint32_t node = 0; node < model.nodes.size(); ++node) {
+            const uint32_t parent = model.nodes[node].parent;
+            held.push_back(bones[node] || moving[node] || (parent != MODEL_NONE && held[parent]));
+        }
+        for (size_t i = 0; i < mesh.bones.size(); ++i) { // also those that are added
+            const uint32_t above = model.nodes[mesh.bones[i].node].parent;
+            if (above == MODEL_NONE || bones[above] || !held[above])
                 continue;
-            for (const MODELBONE& bone : between)
-                bones[bone.node] = true;
-            mesh.bones.insert(mesh.bones.end(), between.begin(), between.end());
+            bones[above] = true;
+            MODELBONE& bone = mesh.bones.emplace_back();
+            bone.node = above;
+            bone.toBone = ToRows(aiMatrix4x4(worlds[above]).Inverse() * place);
         }
     }
 }
