@@ -85,7 +85,7 @@ std::span<const char> MapModel()
     void* const bytes =
         mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE | MAP_POPULATE, CONVERTER_INPUT, 0);
     if (bytes == MAP_FAILED)
-        return {};
+        throw std::bad_alloc();
     return {static_cast<const char*>(bytes), size_t(status.st_size)};
 }
 
