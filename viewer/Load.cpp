@@ -190,7 +190,7 @@ bool EndWork()
 {
     work = WORK::NONE;
     ShowProgress(false);
-    FitAgain(); // the view may have another size since
+    FitAgain();                          // the view may have another size since
     if (IsClosing() && gtk_main_level()) // the window was closed meanwhile
         gtk_main_quit();
     return std::exchange(isStopped, false);
