@@ -219,7 +219,7 @@ GLTFFILE::GLTFFILE(std::span<const char> bytes, ModelFiles& files)
     lists["lights"] = root["extensions"]["KHR_lights_punctual"]["lights"].GetItems();
     for (const GLTFVALUE& buffer : GetList("buffers")) {
         const std::string_view uri = buffer["uri"].GetText();
-        if (buffer["extensions"]["EXT_meshopt_compression"]["fallback"])
+        if (buffer["extensions"]["EXT_meshopt_compression"]["fallback"].GetFlag())
             buffers.emplace_back(); // for programs that can't unpack
         else if (!uri.empty())
             buffers.push_back(uri.starts_with("data:") ? GetEmbedded(uri) : ReadFile(uri, files));
