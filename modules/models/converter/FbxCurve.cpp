@@ -1,5 +1,6 @@
 #include "FbxCurve.h"
 
+#include "Bend.h"
 #include "common/Saturate.h"
 
 #include <algorithm>
@@ -75,11 +76,10 @@ double FBXCURVE::At(double time) const
     const KEY& last = next[-1];
     if (last.flags & STAYS)
         return last.value;
-    const double length = next->time - last.time, t = (time - last.time) / length, rest = 1 - t;
+    const double length = next->time - last.time, t = (time - last.time) / length;
     if (!(last.flags & BENT))
         return std::lerp(last.value, next->value, t);
-    return rest * rest * ((1 + 2 * t) * last.value + t * length * last.out) +
-           t * t * ((1 + 2 * rest) * next->value - rest * length * last.in);
+    return Bend(t, last.value, length * last.out, length * last.in, next->value);
 }
 
 void FBXCURVE::AddTimes(std::vector<double>& times) const

@@ -1,3 +1,4 @@
+#include "Bend.h"
 #include "GltfMesh.h"
 #include "GltfReader.h"
 #include "Keep.h"
@@ -42,11 +43,10 @@ CURVE ReadCurve(const GLTFFILE& file, const GLTFVALUE& sampler, size_t width, si
                       [&](size_t i) { return before[i]; });
         for (int piece = 1; key && isBent && piece < PIECES; ++piece) {
             const float time = times[key] - times[key - 1];
-            const float t = float(piece) / PIECES, rest = 1 - t;
+            const float t = float(piece) / PIECES;
             curve.Add(times[key - 1] + t * time, width, [&](size_t i) {
-                const float out = (before + width)[i] * time, in = (own - width)[i] * time;
-                return rest * rest * ((1 + 2 * t) * before[i] + t * out) +
-                       t * t * ((1 + 2 * rest) * own[i] - rest * in);
+                return Bend(t, before[i], (before + width)[i] * time, (own - width)[i] * time,
+                            own[i]);
             });
         }
         curve.Add(times[key], width, [&](size_t i) { return own[i]; });
