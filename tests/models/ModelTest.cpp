@@ -796,12 +796,15 @@ TEST_F(BadModel, IsRefusedWithTheReason)
     EXPECT_FALSE(Load(MODELS + "glTF/BoxTextured-glTF-Binary/BoxTextured.glb")); // lacks its end
     folder.Write("wood.stl", ReadAll(MODELS + "glTF2/BoxTextured-glTF/CesiumLogoFlat.png"));
     EXPECT_FALSE(Load(folder.File("wood.stl")));
+    folder.Write("old.fbx", "; FBX 6.1.0 project file\nFBXHeaderExtension: { FBXVersion: 6100 }\n");
+    EXPECT_FALSE(Load(folder.File("old.fbx")));
     EXPECT_TRUE(IsUntouched());
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
                     L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing",
                     L"error:BoxTextured.glb can't be loaded: it is damaged",
-                    L"error:wood.stl can't be loaded: it is damaged"));
+                    L"error:wood.stl can't be loaded: it is damaged",
+                    L"error:old.fbx can't be loaded: it is in a form older than FBX 2011"));
 }
 
 TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)

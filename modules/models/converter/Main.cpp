@@ -183,6 +183,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
             throw std::bad_alloc();
         if (std::ranges::any_of(VAGUE, [&](auto text) { return model.error.starts_with(text); }))
             model.error = "it is damaged";
+        else if (model.error.starts_with("FBX-DOM unsupported, old"))
+            model.error = "it is in a form older than FBX 2011";
         else if (model.error.empty())
             model.error = "the file holds no model";
         return model;
