@@ -88,17 +88,17 @@ void ClearImage(GdkPixbufLoader* loader, READING* reading)
 
 PIXBUF ReadImage(const FORMAT& format, e3_STREAM* stream, e3_CONTEXT* context)
 {
-    const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
-    if (!loader)
-        return nullptr;
     READING reading{stream->GetSize()};
-    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &reading);
-    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), &reading);
     // The GIF reader decodes its whole image anew after each block, and moves the rest of the block
     // after every few bytes.
     constexpr int GIFBLOCKS = 16;
     const int size = std::max(format.id == IID_FT_GIF ? reading.fileSize / GIFBLOCKS : 0, READSIZE);
     std::vector<guchar> block(size);
+    const LOADER loader(gdk_pixbuf_loader_new_with_type(format.type, nullptr));
+    if (!loader)
+        return nullptr;
+    g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(CheckSize), &reading);
+    g_signal_connect(loader.get(), "area-prepared", G_CALLBACK(ClearImage), &reading);
     constexpr int WEBPHEADER = 30; // has the size; what follows is decoded at once
     int next = format.id == IID_FT_WEBP ? WEBPHEADER : size;
     bool isGood = true;
