@@ -112,35 +112,31 @@ bool CONVERTER::CopyInput(e3_STREAM* stream, e3_CONTEXT* context)
     return true;
 }
 
-bool CONVERTER::Run(const std::vector<std::string>& arguments, e3_STREAM* stream,
-                    e3_CONTEXT* context)
+bool CONVERTER::Run(const char* work, const std::string& name, const std::string& folder,
+                    e3_STREAM* stream, e3_CONTEXT* context)
 {
     struct stat status = {};
     if (fstat(input, &status) || output < 0) {
         error = NORESOURCES;
         return false;
     }
-    isSaving = arguments.front() == "write";
-    return Start(arguments, status.st_size) &&
+    isSaving = !strcmp(work, "write");
+    return Start(work, name, folder, status.st_size) &&
            Wait(stream, context, SECONDS + SECONDSPERMEGABYTE * double(status.st_size >> 20)) &&
            TakeResult();
 }
 
-bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
+bool CONVERTER::Start(const char* work, const std::string& name, const std::string& folder,
+                      uint64_t size)
 {
     const std::string path = ProgramPath();
     char start[2] = {}; // of 3mf and amf files, mostly
     const bool isZipped =
         pread(input, start, sizeof start, 0) == sizeof start && start[0] == 'P' && start[1] == 'K';
     const uint64_t perByte = isZipped ? CONVERTER_MEMORYPERPACKEDBYTE : CONVERTER_MEMORYPERBYTE;
-    const uint64_t megabytes = MEMORYMEGABYTES + (perByte * size >> 20);
-    std::vector<std::string> texts = arguments;
-    texts.insert(texts.begin(), path);
-    texts.push_back(std::to_string(megabytes));
-    std::vector<char*> pointers;
-    for (std::string& text : texts)
-        pointers.push_back(text.data());
-    pointers.push_back(nullptr);
+    const std::string megabytes = std::to_string(MEMORYMEGABYTES + (perByte * size >> 20));
+    const char* const arguments[] = {path.c_str(),      work,   name.c_str(), folder.c_str(),
+                                     megabytes.c_str(), nullptr};
 
     int ends[2] = {-1, -1};
     if (pipe2(ends, O_CLOEXEC)) {
@@ -155,8 +151,8 @@ bool CONVERTER::Start(const std::vector<std::string>& arguments, uint64_t size)
     posix_spawn_file_actions_adddup2(&files, output, CONVERTER_OUTPUT);
     posix_spawn_file_actions_adddup2(&files, report, CONVERTER_PROGRESS);
     posix_spawn_file_actions_addclosefrom_np(&files, CONVERTER_PROGRESS + 1);
-    isRunning = !posix_spawn(&process, path.c_str(), &files, nullptr, pointers.data(),
-                             GetEnvironment().data());
+    isRunning = !posix_spawn(&process, path.c_str(), &files, nullptr,
+                             const_cast<char* const*>(arguments), GetEnvironment().data());
     posix_spawn_file_actions_destroy(&files);
     if (!isRunning) {
         process = 0;

@@ -37,16 +37,17 @@ public:
     int GetInput() const { return input; } // where to write what the program shall read
     bool CopyInput(e3_STREAM* stream, e3_CONTEXT* context); // all bytes of the stream
 
-    // Waits for the result. The context (may be null) hears of the progress. It and the stream can
-    // stop the work.
-    bool Run(const std::vector<std::string>& arguments, e3_STREAM* stream, e3_CONTEXT* context);
+    // Waits for the result. The work is "read" or "write". The context (may be null) hears of the
+    // progress. It and the stream can stop the work.
+    bool Run(const char* work, const std::string& name, const std::string& folder,
+             e3_STREAM* stream, e3_CONTEXT* context);
 
     std::span<const char> GetResult() const { return result; }
     bool IsStopped() const { return isStopped; } // by the host, which knows why there is no result
     const char* GetError() const { return error; }
 
 private:
-    bool Start(const std::vector<std::string>& arguments, uint64_t size);
+    bool Start(const char* work, const std::string& name, const std::string& folder, uint64_t size);
     bool Wait(e3_STREAM* stream, e3_CONTEXT* context, double seconds);
     bool TakeResult();
     bool AskHost(e3_STREAM* stream, e3_CONTEXT* context);

@@ -138,7 +138,7 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     };
     CONVERTER converter;
     if (!converter.CopyInput(stream, context) ||
-        !converter.Run({"read", name, file.parent_path()}, stream, context))
+        !converter.Run("read", name, file.parent_path(), stream, context))
         return converter.IsStopped() ? false : fail(converter.GetError());
     MODEL model;
     ModelReader reader(converter.GetResult());
@@ -224,7 +224,7 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         if (!writer.Finish())
             return fail("the system has no resources for it");
     }
-    if (!converter.Run({"write", name, ""}, stream, context))
+    if (!converter.Run("write", name, "", stream, context))
         return converter.IsStopped() ? false : fail(converter.GetError());
     MODELFILES files;
     ModelReader reader(converter.GetResult());
