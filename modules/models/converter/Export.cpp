@@ -116,21 +116,6 @@ aiMesh* MakeMesh(const MODEL& model, const MODELMESH& from, const PART& part,
     return mesh;
 }
 
-void Transform(aiMesh& mesh, const aiMatrix4x4& matrix)
-{
-    aiMatrix3x3 turn(matrix);
-    const float size = turn.Determinant();
-    turn = size != 0 ? turn.Inverse().Transpose() : aiMatrix3x3(); // a flat part has no inside
-    for (unsigned i = 0; i < mesh.mNumVertices; ++i) {
-        mesh.mVertices[i] *= matrix;
-        if (mesh.mNormals)
-            (mesh.mNormals[i] *= turn).NormalizeSafe();
-    }
-    if (size < 0) // a mirror turns faces inside out
-        for (aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
-            std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
-}
-
 // --- Materials
 
 aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, const FORMAT& format)
@@ -300,7 +285,7 @@ private:
                 meshes.back()->mMaterialIndex = 0;
             if (!format.hasTree) {
                 meshes.back()->mName.Set(std::string(node.name));
-                Transform(*meshes.back(), ToColumns(node.matrix));
+                MoveMesh(*meshes.back(), ToColumns(node.matrix));
             }
         }
         return result;
@@ -412,10 +397,9 @@ void NameForObj(MODEL& model)
 // Files without a tree have each part where it stands.
 void PlaceInWorld(MODEL& model)
 {
-    for (MODELNODE& node : model.nodes)
-        if (node.parent != MODEL_NONE)
-            node.matrix =
-                ToRows(ToColumns(model.nodes[node.parent].matrix) * ToColumns(node.matrix));
+    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
+    for (size_t i = 0; i < worlds.size(); ++i)
+        model.nodes[i].matrix = ToRows(worlds[i]);
 }
 
 // In PLY files either all parts have colours or none. Says whether they do.

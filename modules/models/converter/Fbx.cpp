@@ -2,6 +2,7 @@
 
 #include "FbxCurve.h"
 #include "Keep.h"
+#include "Matrix.h"
 
 #include <algorithm>
 #include <assimp/SceneCombiner.h>
@@ -92,22 +93,6 @@ void Blend(const aiMesh& mesh, std::span<const float> weights)
     }
 }
 
-void Move(const aiMesh& mesh, const aiMatrix4x4& matrix)
-{
-    aiMatrix3x3 turn(matrix);
-    turn.Inverse().Transpose();
-    for (unsigned i = 0; i < mesh.mNumVertices; ++i) {
-        mesh.mVertices[i] *= matrix;
-        if (mesh.mNormals)
-            mesh.mNormals[i] = (turn * mesh.mNormals[i]).NormalizeSafe();
-        for (const aiAnimMesh* const shape : std::span(mesh.mAnimMeshes, mesh.mNumAnimMeshes))
-            shape->mVertices[i] *= matrix;
-    }
-    if (matrix.Determinant() < 0) // else it would be inside out
-        for (const aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
-            std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
-}
-
 // Parts can share a mesh that lies beside each of them in another way.
 class MESHES
 {
@@ -130,7 +115,7 @@ public:
             aiMesh* copy = nullptr;
             Assimp::SceneCombiner::Copy(&copy, meshes[mesh]);
             Blend(*copy, weights);
-            Move(*copy, beside);
+            MoveMesh(*copy, beside);
             meshes.push_back(copy);
         }
         mesh = made->second;

@@ -3,7 +3,8 @@
 
 #include "Model.h"
 
-#include <assimp/types.h>
+#include <algorithm>
+#include <assimp/mesh.h>
 #include <span>
 #include <vector>
 
@@ -37,4 +38,26 @@ inline std::vector<aiMatrix4x4> GetWorlds(std::span<const MODELNODE> nodes)
         worlds.push_back(above * ToColumns(node.matrix));
     }
     return worlds;
+}
+
+// How normals turn where points go by the matrix. A flat part has no inside: its own stay.
+inline aiMatrix3x3 GetNormalMatrix(const aiMatrix4x4& matrix)
+{
+    aiMatrix3x3 turn(matrix);
+    return turn.Determinant() != 0 ? turn.Inverse().Transpose() : aiMatrix3x3();
+}
+
+inline void MoveMesh(const aiMesh& mesh, const aiMatrix4x4& matrix)
+{
+    const aiMatrix3x3 turn = GetNormalMatrix(matrix);
+    for (unsigned i = 0; i < mesh.mNumVertices; ++i) {
+        mesh.mVertices[i] *= matrix;
+        if (mesh.mNormals)
+            (mesh.mNormals[i] *= turn).NormalizeSafe();
+        for (const aiAnimMesh* const shape : std::span(mesh.mAnimMeshes, mesh.mNumAnimMeshes))
+            shape->mVertices[i] *= matrix;
+    }
+    if (matrix.Determinant() < 0) // a mirror turns faces inside out
+        for (const aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
+            std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
 }

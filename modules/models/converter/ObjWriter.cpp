@@ -117,9 +117,8 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
                       hasTexture,
                       hasNormals});
 
-    aiMatrix3x3 turn(ToColumns(node.matrix));
-    const float size = turn.Determinant();
-    turn = size != 0 ? turn.Inverse().Transpose() : aiMatrix3x3(); // a flat part has no inside
+    const aiMatrix4x4 matrix = ToColumns(node.matrix);
+    const aiMatrix3x3 turn = GetNormalMatrix(matrix);
     for (const CORNER& vertex : part.vertices) {
         const POINT3D at =
             WithCleanZeros(node.matrix.PointTransform(mesh.points.elements[vertex[CORNER_POINT]]));
@@ -135,7 +134,7 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
     if (hasTexture)
         for (const POINT2D& point : GetTexturePoints(model, mesh, part, 0))
             textures.Add({point.x, point.y});
-    if (size < 0) // a mirror turns faces inside out
+    if (matrix.Determinant() < 0) // a mirror turns faces inside out
         for (size_t i = 0; i < part.indices.size(); i += part.size)
             std::swap(part.indices[i], part.indices[i + part.size - 1]);
     part.vertices = {};
