@@ -254,6 +254,14 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
              node.opacity = 0.5f;
              node.CreateChild(0, nullptr, nullptr)->SetObject(&cube);
          }},
+        {"names whose last letter would take the next line along",
+         [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
+             MATERIAL3D* const material = scene.CreateMaterial(0);
+             material->SetNameW(L"metal\\");
+             material->diffuse = {1, 0.2f, 0};
+             cube.SetMaterial(material);
+             node.SetNameW(L"part\\");
+         }},
         {"materials of one name, with a space",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
              for (const float red : {1.f, 0.4f}) {

@@ -374,6 +374,8 @@ std::string_view ReplaceUpTo(char last, std::string_view name)
     std::string replaced(name);
     std::ranges::replace_if(
         replaced, [=](char letter) { return uint8_t(letter) <= uint8_t(last); }, '_');
+    if (replaced.ends_with('\\')) // the next line would belong to it
+        replaced.back() = '_';
     return Keep(std::move(replaced));
 }
 
