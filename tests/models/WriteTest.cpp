@@ -353,6 +353,25 @@ TEST_P(WrittenModel, KeepsItsHighlights)
     EXPECT_NEAR(get().y, before.y, 1e-3f);
 }
 
+TEST_P(WrittenModel, OnlyGlassHasTheIlluminationOfGlass)
+{
+    if (GetParam().ending != std::string("obj"))
+        return;
+    folder.Write("a.mtl", "newmtl steel\nd 1\nnewmtl glass\nd 0.5\nnewmtl wood\nd 1\n");
+    folder.Write("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl steel\nf 1 2 3\n"
+                          "usemtl glass\nf 1 2 3\nusemtl wood\nf 1 2 3\n");
+    ASSERT_TRUE(Load(folder.File("a.obj")));
+    PassThroughFile();
+    std::istringstream lines(folder.Read("model.mtl"));
+    std::string line, name;
+    while (std::getline(lines, line))
+        if (line.starts_with("newmtl "))
+            name = line.substr(7);
+        else if (line.starts_with("illum "))
+            EXPECT_EQ(line == "illum 9", name == "glass") << name;
+    EXPECT_FALSE(name.empty());
+}
+
 TEST_P(WrittenModel, StaysDarkWhereThePictureOfItsGlowIsMissing)
 {
     MATERIAL3D* const material = scene->CreateMaterial(0);

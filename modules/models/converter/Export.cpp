@@ -15,6 +15,7 @@
 #include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
+#include <regex>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -458,8 +459,14 @@ void WriteObjFiles(const MODEL& model, const FORMAT& format, const std::string& 
     sample.meshes[0].materials = {&MATERIAL, 1};
     sample.meshes[0].points = {POINTS, CORNERS};
     WriteWithAssimp(sample, format, name, result);
-    if (result.files.size() > 1)
-        result.files[0].bytes = Keep(WriteObj(model, result.files[1].name));
+    if (result.files.size() < 2)
+        return;
+    result.files[0].bytes = Keep(WriteObj(model, result.files[1].name));
+    std::span<const char>& materials = result.files[1].bytes;
+    // Blender shows glass only where the illumination says so.
+    static const std::regex GLASS(R"((\nd 0[\s\S]*?\nillum) \d)");
+    materials =
+        Keep(std::regex_replace(std::string(materials.begin(), materials.end()), GLASS, "$1 9"));
 }
 
 } // namespace
