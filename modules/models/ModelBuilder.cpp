@@ -406,10 +406,13 @@ uint32_t ModelBuilder::GetPicture(TPicture* picture)
     const auto [place, isNew] = pictures.try_emplace(picture, uint32_t(pictures.size()));
     if (isNew) {
         MODELPICTURE& result = model.pictures.emplace_back();
-        if (embedsPictures)
+        if (embedsPictures) {
             result.bytes = Keep(Encode(picture));
-        else if (picture->saveRecord && picture->saveRecord->reference.wide)
+            // A packed one that is damaged has never been seen.
+            lacksPicture |= result.bytes.empty() && picture->header;
+        } else if (picture->saveRecord && picture->saveRecord->reference.wide) {
             result.name = Keep(e3Narrow(picture->saveRecord->reference.wide));
+        }
     }
     return place->second;
 }

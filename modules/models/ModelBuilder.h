@@ -23,6 +23,7 @@ public:
                  std::list<FileReplacement>* pictureFiles, bool moves, e3_CONTEXT* context);
 
     MODEL& GetModel() { return model; }
+    bool LacksPicture() const { return lacksPicture; } // that was to be embedded
 
 private:
     // The numbers of a node's records, each below the one before it or the same.
@@ -65,6 +66,7 @@ private:
     const bool embedsPictures;
     const bool moves;
     e3_CONTEXT* const context;
+    bool lacksPicture = false;
     MODEL model;
     std::vector<e3_MAINRANGE*> clips; // the active one first: some formats hold only one
     std::vector<MODELCAMERA> cameras;

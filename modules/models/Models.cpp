@@ -217,9 +217,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         builder.GetModel().Pass(writer);
         if (type == L"ply" && builder.GetModel().materials.size() > 1)
             pictures.clear(); // it can name one
-        const auto isLost = [](const MODELPICTURE& picture) { return picture.bytes.empty(); };
         if (std::ranges::any_of(pictures, [](auto& file) { return file.GetPath().empty(); }) ||
-            (embedsPictures && std::ranges::any_of(builder.GetModel().pictures, isLost)))
+            builder.LacksPicture())
             return fail("a picture can't be written");
         if (!writer.Finish())
             return fail("the system has no resources for it");

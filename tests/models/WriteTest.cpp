@@ -468,6 +468,13 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
     auto* const changed = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
     EXPECT_NEAR(changed->glossiness, highlights, 1e-3f);
     EXPECT_LT(changed->roughness, 0);
+
+    const e3_PTR<TPicture> damaged(new TPicture); // which is no reason to refuse the model
+    damaged->SetSourceFile(Open(folder.File("gold.gltf")).get());
+    damaged->format = IID_FT_WEBP;
+    changed->SetParam(e3MapParam(MAP_NORMAL, MAPPARAM_PICTURE),
+                      reinterpret_cast<e3_WORD>(damaged.get()), e3_VALUE_ANY);
+    PassThroughFile();
 }
 
 TEST_P(WrittenModel, KeepsPointsWithoutFaces)
