@@ -786,8 +786,9 @@ TEST_P(WrittenModel, PartsThatShareAMeshStayApart)
         if (node->CastObject(e3_TYPE_MESH))
             names.insert(node->name.GetBuffer());
     EXPECT_EQ(names, (std::set<std::wstring>{L"left wheel", L"right wheel"}));
-    if (GetParam().ending == std::string("obj")) // many programs ignore groups, which "g" begins
+    if (GetParam().ending == std::string("obj")) { // many programs ignore groups, which "g" begins
         EXPECT_THAT(folder.Read("model.obj"), testing::HasSubstr("\no right wheel\n"));
+    }
 }
 
 // Each has a mesh of its own, and in Collada a material: Assimp seeks those of OBJ files one by
