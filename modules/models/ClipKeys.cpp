@@ -28,6 +28,7 @@ std::set<float> GetTimes(std::span<TTrack* const> tracks, const e3_MAINRANGE& cl
     for (TTrack* const track : tracks)
         for (const e3_KEY* const key : e3Each<e3_KEY>(track))
             times.insert(key->time);
+    times.insert(std::max(*times.rbegin(), clip.end)); // files know no other length
     if (std::ranges::all_of(tracks, [](TTrack* track) { return IsEven(*track); }))
         return times;
     const float start = std::min(*times.begin(), clip.start);
@@ -39,7 +40,7 @@ std::set<float> GetTimes(std::span<TTrack* const> tracks, const e3_MAINRANGE& cl
 }
 
 // In the file the node stands as it does now. A clip in which it doesn't move has it elsewhere.
-NODEKEYS GetStillKeys(e3_NODE& node, e3_CONTROL& control)
+NODEKEYS GetStillKeys(e3_NODE& node, e3_CONTROL& control, float time)
 {
     constexpr double EQUAL = 1e-6;
     MATRIX3D now, still;
@@ -50,9 +51,9 @@ NODEKEYS GetStillKeys(e3_NODE& node, e3_CONTROL& control)
         return {};
     QUAT turn;
     still.GetRotate(turn);
-    return {{{0, position.x, position.y, position.z}},
-            {{0, turn.x, turn.y, turn.z, turn.w}},
-            {{0, scale.x, scale.y, scale.z}}};
+    return {{{time, position.x, position.y, position.z}},
+            {{time, turn.x, turn.y, turn.z, turn.w}},
+            {{time, scale.x, scale.y, scale.z}}};
 }
 
 double Dot(std::span<const POINT3D> a, std::span<const POINT3D> b)
@@ -77,7 +78,7 @@ NODEKEYS GetNodeKeys(e3_NODE& node, e3_MAINRANGE& clip)
             tracks.push_back(range->tracks[type]);
     if (tracks.empty()) {
         auto* const moves = dynamic_cast<e3_CONTROL*>(control);
-        return moves ? GetStillKeys(node, *moves) : keys;
+        return moves ? GetStillKeys(node, *moves, clip.end) : keys;
     }
     for (const float time : GetTimes(tracks, clip)) {
         MODELKEY position{time}, rotation{time, 0, 0, 0, 1}, scale{time, 1, 1, 1};

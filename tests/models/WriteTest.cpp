@@ -684,7 +684,7 @@ TEST_P(WrittenModel, NodesStandWhereEachClipHasThem)
     for (const wchar_t* const name : {L"still", L"moving"}) {
         e3_MAINRANGE* const clip = scene->AddRange(name);
         clip->start = 0;
-        clip->end = 1;
+        clip->end = 2; // after the last key
     }
     control->ActivateRange(control->AddRange(scene->GetRange(L"moving")));
     for (const float time : {0.f, 1.f}) {
@@ -698,6 +698,7 @@ TEST_P(WrittenModel, NodesStandWhereEachClipHasThem)
          {std::pair(L"moving", POINT3D(4, 0, 0)), {L"still", {0, 0, 7}}}) {
         ASSERT_TRUE(scene->ActivateRange(scene->GetRange(name)));
         EXPECT_LT((GetBounds(1).min - place).Length(), 1e-4f);
+        EXPECT_FLOAT_EQ(scene->GetAnimEnd(), 2);
     }
 }
 
