@@ -187,15 +187,6 @@ std::vector<const FBXOBJECT*> FBXOBJECT::GetAll(std::string_view kind) const
     return found;
 }
 
-std::span<const char> HideFbxClips(std::span<const char> file)
-{
-    std::string copy(file.begin(), file.end());
-    for (const std::string_view name : {"AnimationStack:", "\16AnimationStack"}) // as text; packed
-        for (size_t at = 0; (at = copy.find(name, at)) != copy.npos;)
-            copy[at + 1] = '_';
-    return Keep(std::move(copy));
-}
-
 FBXREADER::FBXREADER(std::span<const char> bytes) : file(ReadFbx(bytes))
 {
     for (const FBXNODE& type : file["Definitions"].children)

@@ -22,9 +22,6 @@ struct FBXOBJECT {
     std::vector<CHILD> children;
 };
 
-// The file for Assimp, which would read the clips all the same.
-std::span<const char> HideFbxClips(std::span<const char> file);
-
 class FBXREADER
 {
 public:

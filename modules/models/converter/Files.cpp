@@ -69,6 +69,27 @@ void DropTransparency(std::span<char> letters)
     }
 }
 
+// Assimp would read the clips of FBX files all the same. They are hidden in its own copy, since a
+// second one would take as much memory as the file.
+class WithoutClips final : public Assimp::MemoryIOStream
+{
+public:
+    using MemoryIOStream::MemoryIOStream;
+
+    size_t Read(void* to, size_t size, size_t count) override
+    {
+        // In files of text, and in packed ones.
+        constexpr std::string_view CLIPS[] = {"AnimationStack:", "\16AnimationStack"};
+        const size_t got = MemoryIOStream::Read(to, size, count);
+        char* const letters = static_cast<char*>(to);
+        const std::string_view text(letters, size * got);
+        for (const std::string_view name : CLIPS)
+            for (size_t at = 0; (at = text.find(name, at)) != text.npos;)
+                letters[at + 1] = '_';
+        return got;
+    }
+};
+
 std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
@@ -128,9 +149,12 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
 {
     if (strpbrk(mode, "wa+"))
         return nullptr;
-    if (model == name)
-        return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(bytes.data()),
-                                          bytes.size());
+    if (model == name) {
+        const auto* const start = reinterpret_cast<const uint8_t*>(bytes.data());
+        if (model.ends_with(".fbx"))
+            return new WithoutClips(start, bytes.size());
+        return new Assimp::MemoryIOStream(start, bytes.size());
+    }
     const std::string path = Find(name);
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);
     if (file) {

@@ -171,9 +171,7 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     const ModelFiles files(name, file, folder);
     const COLLADAFILE collada = type == "dae" ? ReadCollada(file) : COLLADAFILE{file, {}};
     auto& importer = *new Assimp::Importer; // has the error
-    aiScene* const scene = LoadScene(
-        importer, ModelFiles(name, type == "fbx" ? HideFbxClips(file) : collada.text, folder),
-        name);
+    aiScene* const scene = LoadScene(importer, ModelFiles(name, collada.text, folder), name);
     if (!scene) {
         // These name no reason, and one shows all the rest of the file.
         constexpr std::string_view VAGUE[] = {"No suitable reader", "Failed to determine",
