@@ -364,11 +364,13 @@ TEST_P(WrittenModel, OnlyGlassHasTheIlluminationOfGlass)
     PassThroughFile();
     std::istringstream lines(folder.Read("model.mtl"));
     std::string line, name;
-    while (std::getline(lines, line))
+    while (std::getline(lines, line)) {
         if (line.starts_with("newmtl "))
             name = line.substr(7);
-        else if (line.starts_with("illum "))
+        if (line.starts_with("illum ")) {
             EXPECT_EQ(line == "illum 9", name == "glass") << name;
+        }
+    }
     EXPECT_FALSE(name.empty());
 }
 
