@@ -42,4 +42,20 @@ TEST_F(ModelTest, LoadsWholeOrNotAtAllWhenMemoryEnds)
     EXPECT_EQ(GetMeshes()[0]->facecount, FACES);
 }
 
+TEST_F(ModelTest, X3dHasTheMemoryForPartsThatShareOneLongListOfPoints)
+{
+    constexpr size_t LONG = 1 << 20, SETS = 800;
+    std::string sets;
+    for (size_t i = 0; i < SETS; ++i) {
+        const std::string set = i % 2 ? "IndexedLineSet" : "IndexedFaceSet";
+        const std::string points =
+            i ? "USE='a'" : "DEF='a' point='0 0 0 1 0 0 0 1 0" + std::string(LONG, ' ') + '\'';
+        sets += "<Shape><" + set + " coordIndex='0 1 2'><Coordinate " + points + "/></" + set +
+                "></Shape>";
+    }
+    const TempFolder folder;
+    folder.Write("a.x3d", "<?xml version=\"1.0\"?><X3D><Scene>" + sets + "</Scene></X3D>");
+    EXPECT_TRUE(Load(folder.File("a.x3d")));
+}
+
 #endif
