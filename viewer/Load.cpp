@@ -255,15 +255,16 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
     if (isStopped)
         return Loading::Stopped;
+    error = report.substr(0, report.find('\n')); // the console has all
     if (isKnown && settings.status != 2) {
-        error = report.substr(0, report.find('\n')); // the console has all
         int lights = V4E_LIGHTING_NONE;
         instance->GetParameter(V4E_PARAMETER_LIGHTING, &lights, nullptr);
         SetLights(instance, lights); // they are new
         return Loading::Done;
     }
-    error = NameOf(path) + (isKnown ? " has nothing to show. Perhaps it is damaged."
-                                    : " isn't a 3D model that the viewer can read.");
+    if (error.empty())
+        error = NameOf(path) + (isKnown ? " has nothing to show. Perhaps it is damaged."
+                                        : " isn't a 3D model that the viewer can read.");
     return Loading::Failed;
 }
 

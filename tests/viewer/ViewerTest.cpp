@@ -968,10 +968,15 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
 {
     V4CRuntimeInstance* const shown = model;
     folder.Write("text.xyz", "This is no model.");
+    folder.Write("old.fbx", "; FBX 6.1.0 project file\nFBXHeaderExtension: { FBXVersion: 6100 }\n");
+    folder.Write("large.stl", "solid");
+    std::filesystem::resize_file(folder.File("large.stl"), 1u << 31); // takes no room on the disk
     folder.Write("cut.obj", "v 0 0");
     const std::pair<const char*, const char*> files[] = {
         {"missing.obj", "missing.obj can't be opened: No such file or directory."},
         {"text.xyz", "text.xyz isn't a 3D model that the viewer can read."},
+        {"old.fbx", "old.fbx can't be loaded: it is in a form older than FBX 2011"},
+        {"large.stl", "No model can be loaded that is larger than 2 GB."},
     };
     for (const auto& [name, words] : files) {
         OpenFile(folder.File(name), false);

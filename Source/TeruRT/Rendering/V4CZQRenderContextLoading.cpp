@@ -1,6 +1,7 @@
 // The host's model comes into the scene, and is made ready for animation and scripts.
 #include "Animation/E3GCControl.h"
 #include "Animation/E3GCSkin.h"
+#include "Foundation/E3GCError.h"
 #include "Foundation/E3GCFileFormat.h"
 #include "Foundation/E3GCFileType.h"
 #include "Rendering/V4CFormatOptions.h"
@@ -74,8 +75,10 @@ bool V4CZQRenderContext::LoadObject(e3_NODE** node, V4CRuntimeStream* source, bo
                                     V4CConversionSettings* settings)
 {
     return WorkOnModel([&] {
-        if (source->GetSize() > std::numeric_limits<int>::max()) // more than the engine can address
-            return false;
+        if (source->GetSize() > std::numeric_limits<int>::max()) {
+            e3Error("No model can be loaded that is larger than 2 GB.");
+            return false; // the engine couldn't address it
+        }
         const auto stream = e3Take(new V4CZQCrossOverStream(GetInstance(), source));
         stream->Seek(0, e3_SEEK_START); // it may have been loaded before
         FTINFO query;
