@@ -485,9 +485,11 @@ TEST_F(MaterialTest, NamesWhatIsMissing)
     folder.Write("b.mtl", "newmtl a\nmap_Kd C:\\wood.png\nmap_Ks bad.png\n");
     folder.Write("bad.png", "?");
     Read("b.obj", "mtllib b.mtl\n" + triangle);
+    Read("a.lws", "LWSC\n5\n\nLoadObjectLayer 1 10000000 C:\\parts\\box.lwo\n");
     using testing::EndsWith;
-    EXPECT_THAT(context.messages, testing::ElementsAre(EndsWith(L": lost.mtl, st.mtl"),
-                                                       EndsWith(L": bad.png, wood.png")));
+    EXPECT_THAT(context.messages,
+                testing::ElementsAre(EndsWith(L": lost.mtl, st.mtl"),
+                                     EndsWith(L": bad.png, wood.png"), EndsWith(L": box.lwo")));
 }
 
 // Each is looked for in several places, whatever the case of its letters.

@@ -143,7 +143,14 @@ ModelFiles::ModelFiles(std::string model, std::span<const char> bytes, std::stri
         linkedFolder = fs::weakly_canonical(file, ignored).parent_path();
 }
 
-bool ModelFiles::Exists(const char* name) const { return model == name || !Find(name).empty(); }
+// LWS scenes only ask for their objects, in several places, and do without those that aren't there.
+bool ModelFiles::Exists(const char* name) const
+{
+    const bool isThere = model == name || !Find(name).empty();
+    if (!strcasecmp(fs::path(name).extension().c_str(), ".lwo"))
+        NoteMissing(name, isThere);
+    return isThere;
+}
 
 Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
 {
@@ -170,9 +177,8 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
             DropTransparency({reinterpret_cast<char*>(text), length});
             return new Assimp::MemoryIOStream(text, length, true);
         }
-    } else if (const std::string own = fs::path(name).filename(); !own.empty() && Mentions(own)) {
-        missing.insert(own);
     }
+    NoteMissing(name, file);
     return file;
 }
 
@@ -193,6 +199,15 @@ std::string ModelFiles::Find(std::string name) const
     } while (start);
     const std::string decoded = DecodeAddress(name);
     return decoded != name ? Find(decoded) : "";
+}
+
+void ModelFiles::NoteMissing(const std::string& name, bool isThere) const
+{
+    const std::string own = name.substr(name.find_last_of("/\\") + 1);
+    if (isThere)
+        missing.erase(own);
+    else if (!own.empty() && Mentions(own))
+        missing.insert(own);
 }
 
 bool ModelFiles::Mentions(std::string_view text) const

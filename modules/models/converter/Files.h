@@ -37,6 +37,8 @@ public:
     static std::vector<std::string_view> GetMissing();
 
 private:
+    void NoteMissing(const std::string& name, bool isThere) const;
+
     std::string model;
     std::span<const char> bytes;
     std::string folder;
