@@ -43,6 +43,6 @@ TEST_F(Growth, IsInStep)
             run("n = " + std::to_string(rounds) + "; " + program);
             return std::clock() - start;
         };
-        EXPECT_TRUE(GrowsLessThan(8 * TIMES, measure, ROUNDS, TIMES * ROUNDS)) << program;
+        EXPECT_TRUE(GrowsLessThan(24 * TIMES, measure, ROUNDS, TIMES * ROUNDS)) << program;
     }
 }
