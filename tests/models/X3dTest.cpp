@@ -71,6 +71,10 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
         {"<Switch>" + box + "</Switch><Switch whichChoice='1'>" + box + box + "</Switch>", 1},
         {"<Group USE='nowhere'/><Shape><Appearance USE='nowhere'/><Box/></Shape>", 1},
         {"<Shape><IndexedFaceSet coordIndex='0 1 2 -1'/></Shape>" + box, 1},
+        {"<Collision><Shape containerField='proxy'><Sphere/></Shape>" + box + "</Collision>", 1},
+        {"<HAnimHumanoid><HAnimJoint DEF='hip' containerField='skeleton'>" + box +
+             "</HAnimJoint><HAnimJoint USE='hip' containerField='joints'/></HAnimHumanoid>",
+         1},
         {"<Inline url='\"lost.x3d\" \"other.x3d\"'/>" + box, 3},
         {"<Inline url='other.x3d'/><Transform><Inline url='other.x3d'/></Transform>", 4},
     };
@@ -85,6 +89,17 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
     EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"too deep"),
                                                        testing::HasSubstr(L"damaged"),
                                                        testing::HasSubstr(L"holds no model")));
+}
+
+TEST_F(X3dTest, GroupsOfAllKindsMoveTheirParts)
+{
+    for (const std::string group : {"Transform", "CADPart", "HAnimJoint"}) {
+        ASSERT_TRUE(
+            LoadParts('<' + group + " translation='5 0 0'><Shape><Box/></Shape></" + group + '>'));
+        BOX3D box;
+        scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        EXPECT_EQ(box.min, POINT3D(4, -1, -1)) << group;
+    }
 }
 
 TEST_F(X3dTest, HasShapesOfAllKinds)

@@ -27,7 +27,8 @@ aiMatrix4x4 Translation(const POINT3D& way)
     return {aiVector3D(1), aiQuaternion(), aiVector3D(way.x, way.y, way.z)};
 }
 
-// Points are scaled along the axes of scaleOrientation and then turned, both about the centre.
+// Points are scaled along the axes of scaleOrientation and then turned, both about the centre. Not
+// only Transform has these fields, but also CADPart and what figures consist of.
 MATRIX3D ReadMatrix(const pugi::xml_node& from)
 {
     const POINT3D center = ReadPoint(from.attribute("center"), {}),
@@ -42,6 +43,15 @@ MATRIX3D ReadMatrix(const pugi::xml_node& from)
     aiMatrix4x4::Scaling({scale.x, scale.y, scale.z}, scaling);
     return ToRows(Translation(way + center) * turn * axes * scaling * back.Transpose() *
                   Translation(center * -1));
+}
+
+// Whether a group shows the child. Some lists of it only name again what stands elsewhere.
+bool IsShown(const pugi::xml_node& child)
+{
+    constexpr std::string_view HIDDEN[] = {"proxy", "joints", "segments", "sites"};
+    const std::string_view list = child.attribute("containerField").value();
+    return !std::string_view(child.name()).starts_with("Metadata") &&
+           std::ranges::find(HIDDEN, list) == std::end(HIDDEN);
 }
 
 // Places on the picture are moved, turned and then scaled, the latter about the centre.
@@ -129,8 +139,7 @@ private:
         const size_t first = open.size();
         for (const pugi::xml_node child : group)
             if (const pugi::xml_node node = file.Follow(child);
-                node && !std::string_view(node.name()).starts_with("Metadata") &&
-                (!isChoice || choice-- == 0)) {
+                node && IsShown(child) && (!isChoice || choice-- == 0)) {
                 open.push_back(uint32_t(steps.size()));
                 steps.push_back({&file, node, parent, level, MODEL_NONE});
             }
@@ -158,8 +167,7 @@ private:
             const std::string_view name = step.from.attribute("DEF").value();
             node.name = Keep(std::string(name.empty() ? step.from.name() : name));
             node.parent = steps[step.parent].number;
-            if (step.from.name() == std::string_view("Transform"))
-                node.matrix = ReadMatrix(step.from);
+            node.matrix = ReadMatrix(step.from);
         }
         return model.nodes[steps[number].number];
     }
