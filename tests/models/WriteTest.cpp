@@ -812,14 +812,9 @@ TEST_P(WrittenModel, ManyPartsOfOneNameTakeAsLongAsOthers)
             node->SetNameW(L"part");
             node->SetObject(mesh);
         }
-        const auto getUsed = [] { // by the programs that convert
-            rusage usage;
-            getrusage(RUSAGE_CHILDREN, &usage);
-            return double(usage.ru_utime.tv_sec) + double(usage.ru_utime.tv_usec) * 1e-6;
-        };
-        const double start = getUsed();
+        const double start = GetSecondsOfPrograms();
         PassThroughFile();
-        return getUsed() - start + 0.01; // less can't be measured
+        return GetSecondsOfPrograms() - start + 0.01; // less can't be measured
     };
     EXPECT_TRUE(GrowsLessThan(9, getSeconds, 2500, 10000));
 }

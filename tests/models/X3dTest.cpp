@@ -1,3 +1,4 @@
+#include "Effort.h"
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
@@ -152,6 +153,25 @@ TEST_F(X3dTest, HasFlatShapes)
     };
     for (const CASE& each : cases) // below a height of 3 the volume is the area
         Check(each, 3);
+}
+
+TEST_F(X3dTest, LongListsAreReadOnceForAllParts)
+{
+    const auto getSeconds = [&](int length) {
+        std::string list, parts;
+        for (int i = 0; i < length; ++i)
+            list += "0 1 0 1 1 0 ";
+        for (int i = 0; i < 500; ++i) {
+            const std::string name = i ? "USE='" : "point='" + list + "' DEF='";
+            parts +=
+                "<Shape><TriangleSet><Coordinate point='0 0 0 1 0 0 0 1 0'/><TextureCoordinate " +
+                name + "a'/></TriangleSet></Shape>";
+        }
+        const double start = GetSecondsOfPrograms();
+        EXPECT_TRUE(LoadParts(parts));
+        return GetSecondsOfPrograms() - start + 0.01; // less can't be measured
+    };
+    EXPECT_TRUE(GrowsLessThan(10, getSeconds, 1, 50000));
 }
 
 // The engine's faces have a limit.

@@ -1,13 +1,14 @@
 // An XML file of X3D. Its nodes have fields, which are attributes, and can stand for others.
 #pragma once
 
-#include "Math/E3GCPoint.h"
+#include "Model.h"
 
 #include <assimp/types.h>
 #include <charconv>
 #include <cstring>
 #include <map>
 #include <pugixml.hpp>
+#include <span>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
@@ -94,19 +95,35 @@ public:
         return Follow(node.child(name));
     }
 
-    // Of a list in a child, which many nodes may share.
-    const std::vector<POINT3D>& GetPoints(const pugi::xml_node& node, const char* child,
-                                          const char* field) const
+    // The list in a child. Many nodes may share a long one.
+    template<class Element>
+    std::span<const Element> GetList(const pugi::xml_node& node, const char* child,
+                                     const char* field) const
     {
-        const pugi::xml_node list = Child(node, child);
-        const auto [place, isNew] = points.try_emplace(list);
+        const pugi::xml_node from = Child(node, child);
+        const auto [place, isNew] = lists.try_emplace(from);
+        std::vector<float>& numbers = place->second;
         if (isNew)
-            place->second = ReadPoints(list.attribute(field));
+            numbers = ReadNumbers<float>(from.attribute(field));
+        return {reinterpret_cast<const Element*>(numbers.data()),
+                numbers.size() * sizeof(float) / sizeof(Element)};
+    }
+
+    std::span<const MODELCOLOR> GetColors(const pugi::xml_node& node) const
+    {
+        const pugi::xml_node from = Child(node, "Color");
+        if (!from)
+            return GetList<MODELCOLOR>(node, "ColorRGBA", "color");
+        const auto [place, isNew] = colors.try_emplace(from);
+        if (isNew)
+            for (const POINT3D& color : ReadPoints(from.attribute("color")))
+                place->second.push_back({color, 1});
         return place->second;
     }
 
 private:
     pugi::xml_document document;
     std::unordered_map<std::string_view, pugi::xml_node> names;
-    mutable std::map<pugi::xml_node, std::vector<POINT3D>> points;
+    mutable std::map<pugi::xml_node, std::vector<float>> lists;
+    mutable std::map<pugi::xml_node, std::vector<MODELCOLOR>> colors;
 };

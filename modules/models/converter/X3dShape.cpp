@@ -91,17 +91,6 @@ void Spread(X3DLIST<Element>& list, const X3DSHAPE& shape, const pugi::xml_attri
         }
 }
 
-std::vector<MODELCOLOR> ReadColors(const X3DFILE& file, const pugi::xml_node& from)
-{
-    std::vector<MODELCOLOR> colors;
-    for (const POINT3D& color : file.GetPoints(from, "Color", "color"))
-        colors.push_back({color, 1});
-    const auto numbers = ReadNumbers<float>(file.Child(from, "ColorRGBA").attribute("color"));
-    for (size_t i = 0; i + 4 <= numbers.size(); i += 4)
-        colors.push_back({{numbers[i], numbers[i + 1], numbers[i + 2]}, numbers[i + 3]});
-    return colors;
-}
-
 // Calls add with the vertices of each face or line.
 void SplitRun(X3DSHAPE::KIND kind, const X3DSHAPE::RUN& run, const auto& add)
 {
@@ -155,12 +144,12 @@ void X3DSHAPE::AddRun(const INDICES& corners)
 void X3DSHAPE::AddGrid(uint32_t columns, uint32_t rows,
                        const std::function<POINT3D(uint32_t column, uint32_t row)>& get)
 {
-    const auto first = uint32_t(points.elements.size());
+    const auto first = uint32_t(ownPoints.size());
     for (uint32_t row = 0; row < rows; ++row)
         for (uint32_t column = 0; column < columns; ++column) {
-            points.elements.push_back(get(column, row));
-            places.elements.emplace_back(float(column) / float(columns - 1),
-                                         float(row) / float(rows - 1));
+            ownPoints.push_back(get(column, row));
+            ownPlaces.emplace_back(float(column) / float(columns - 1),
+                                   float(row) / float(rows - 1));
         }
     for (uint32_t row = 0; row + 1 < rows; ++row)
         for (uint32_t column = 0; column + 1 < columns; ++column) {
@@ -172,9 +161,9 @@ void X3DSHAPE::AddGrid(uint32_t columns, uint32_t rows,
 void X3DSHAPE::AddOutline(const std::vector<POINT3D>& outline, const std::vector<POINT2D>& picture)
 {
     INDICES corners(outline.size());
-    std::iota(corners.begin(), corners.end(), uint32_t(points.elements.size()));
-    points.elements.insert(points.elements.end(), outline.begin(), outline.end());
-    places.elements.insert(places.elements.end(), picture.begin(), picture.end());
+    std::iota(corners.begin(), corners.end(), uint32_t(ownPoints.size()));
+    ownPoints.insert(ownPoints.end(), outline.begin(), outline.end());
+    ownPlaces.insert(ownPlaces.end(), picture.begin(), picture.end());
     AddRun(corners);
 }
 
@@ -184,10 +173,11 @@ MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
     const auto set = std::ranges::find(SETS, std::string_view(from.name()), &SET::name);
     if (set != std::end(SETS)) {
         shape.kind = set->kind;
-        shape.points.elements = file.GetPoints(from, "Coordinate", "point");
+        shape.points.elements = file.GetList<POINT3D>(from, "Coordinate", "point");
         ReadRuns(shape, *set, from);
-    } else if (!AddX3dSolid(shape, from) && !AddX3dFlat(shape, from)) {
-        return {};
+    } else if (AddX3dSolid(shape, from) || AddX3dFlat(shape, from)) {
+        shape.points.elements = shape.ownPoints;
+        shape.places.elements = shape.ownPlaces;
     }
     const size_t count = shape.points.elements.size();
     if (!count || shape.runs.empty())
@@ -200,12 +190,13 @@ MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
     const auto isOfRuns = [&](const char* field) {
         return (shape.kind == FACE || shape.kind == LINE) && !from.attribute(field).as_bool(true);
     };
-    shape.normals.elements = file.GetPoints(from, "Normal", "vector");
+    shape.normals.elements = file.GetList<POINT3D>(from, "Normal", "vector");
     Spread(shape.normals, shape, from.attribute("normalIndex"), isOfRuns("normalPerVertex"));
-    shape.colors.elements = ReadColors(file, from);
+    shape.colors.elements = file.GetColors(from);
     Spread(shape.colors, shape, from.attribute("colorIndex"), isOfRuns("colorPerVertex"));
-    if (const pugi::xml_node places = file.Child(from, "TextureCoordinate"))
-        shape.places.elements = ReadPlaces(places.attribute("point"));
+    if (const auto places = file.GetList<POINT2D>(from, "TextureCoordinate", "point");
+        !places.empty())
+        shape.places.elements = places;
     Spread(shape.places, shape, from.attribute("texCoordIndex"), false);
 
     MODELMESH mesh;

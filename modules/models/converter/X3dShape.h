@@ -12,7 +12,7 @@ constexpr uint32_t X3DSTEPS = 32; // of a circle
 
 // Elements, and which of them each vertex has.
 template<class Element> struct X3DLIST {
-    std::vector<Element> elements;
+    std::span<const Element> elements;
     std::vector<uint32_t> indices;
 };
 
@@ -26,6 +26,10 @@ struct X3DSHAPE {
     X3DLIST<POINT3D> points, normals;
     X3DLIST<POINT2D> places; // on a picture
     X3DLIST<MODELCOLOR> colors;
+
+    // Of solids and flat shapes, which aren't lists of the file.
+    std::vector<POINT3D> ownPoints;
+    std::vector<POINT2D> ownPlaces; // one each
 
     void AddRun(const std::vector<uint32_t>& corners);
 
