@@ -199,7 +199,9 @@ TEST_F(X3dTest, FacesAndLinesHaveLooksOfTheirOwn)
         "<Box/></Shape><Shape><Box/></Shape>"
         "<Shape><IndexedLineSet colorPerVertex='false' coordIndex='0 1 2 -1 3 4 -1'><Coordinate "
         "point='0 0 0 1 0 0 0 1 0 3 0 0 3 1 0'/><Color color='1 0 0 0 1 0'/></IndexedLineSet>"
-        "</Shape>"));
+        "</Shape>"
+        "<Shape><Appearance><Material emissiveColor='0 0 1'/></Appearance><Polyline2D "
+        "lineSegments='0 0 1 1'/></Shape>"));
     const TOBJ3D &square = *GetMeshes().at(0), &lines = *GetMeshes().at(3);
     for (int face = 0; face < 2; ++face)
         for (int corner = 0; corner < 3; ++corner) {
@@ -212,6 +214,8 @@ TEST_F(X3dTest, FacesAndLinesHaveLooksOfTheirOwn)
     EXPECT_EQ(GetMaterial(2).diffuse, scene->defaultMaterial->diffuse);
     EXPECT_THAT(std::vector(lines.linecolors, lines.linecolors + lines.linecount),
                 testing::ElementsAre(POINT3D(1, 0, 0), POINT3D(1, 0, 0), POINT3D(0, 1, 0)));
+    EXPECT_EQ(static_cast<MATERIAL3D*>(GetMeshes().at(4)->GetLineMaterial(0))->diffuse,
+              POINT3D(0, 0, 1));
 }
 
 } // namespace

@@ -18,6 +18,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <tuple>
 
 namespace
 {
@@ -239,8 +240,8 @@ private:
             if (mesh.points.elements.empty())
                 continue;
             mesh.name = Keep(std::string(geometry.attribute("DEF").value()));
-            const std::span<const uint32_t> material =
-                Keep(std::vector{GetMaterial(file, look, !mesh.colors.elements.empty())});
+            const std::span<const uint32_t> material = Keep(std::vector{
+                GetMaterial(file, look, !mesh.colors.elements.empty(), !mesh.sizes.empty())});
             mesh.materials = material.first(mesh.sizes.empty() ? 0 : 1);
             mesh.lineMaterials = material.first(mesh.lines.empty() ? 0 : 1);
             model.meshes.push_back(std::move(mesh));
@@ -249,11 +250,13 @@ private:
         return MODEL_NONE;
     }
 
-    // Colours of corners take the place of its own, which multiplies them here.
-    uint32_t GetMaterial(const X3DFILE& file, const pugi::xml_node& look, bool hasColors)
+    // Colours of corners take the place of its own, which multiplies them here. Lines aren't lit:
+    // they have the colour in which surfaces glow.
+    uint32_t GetMaterial(const X3DFILE& file, const pugi::xml_node& look, bool hasColors,
+                         bool hasFaces)
     {
         const auto [place, isNew] =
-            materials.try_emplace({look, hasColors}, uint32_t(model.materials.size()));
+            materials.try_emplace({look, hasColors, hasFaces}, uint32_t(model.materials.size()));
         if (!isNew)
             return place->second;
         std::vector<MODELVALUE> values = {{e3_PARAM_SPECULARSTRENGTH, {WEAK, 0, 0}}};
@@ -265,9 +268,11 @@ private:
             const auto getColor = [&](const char* field, float otherwise) {
                 return ReadPoint(from.attribute(field), {otherwise, otherwise, otherwise});
             };
-            values = {{e3_PARAM_DIFFUSE, getColor("diffuseColor", 0.8f)},
+            const POINT3D glow = getColor("emissiveColor", 0);
+            const bool glows = !hasFaces && glow != POINT3D(); // many files forget it
+            values = {{e3_PARAM_DIFFUSE, glows ? glow : getColor("diffuseColor", 0.8f)},
                       {e3_PARAM_SPECULAR, getColor("specularColor", 0)},
-                      {e3_PARAM_EMISSIVE, getColor("emissiveColor", 0)},
+                      {e3_PARAM_EMISSIVE, glow},
                       {e3_PARAM_PHONG, {128 * getNumber("shininess", 0.2f), 0, 0}},
                       {e3_PARAM_MATERIALOPACITY, {1 - getNumber("transparency", 0), 0, 0}}};
         }
@@ -301,7 +306,8 @@ private:
     std::vector<uint32_t> open; // steps that are still to be done, the next one at the end
     std::vector<MODELLIGHT> lights;
     std::map<std::pair<pugi::xml_node, pugi::xml_node>, uint32_t> meshes; // by shape and look
-    std::map<std::pair<pugi::xml_node, bool>, uint32_t> materials; // by look; with colours or not
+    // By look; with colours or not, and with faces or not.
+    std::map<std::tuple<pugi::xml_node, bool, bool>, uint32_t> materials;
     std::map<std::string, uint32_t> pictures;
     std::map<std::string, const X3DFILE*> others; // that this one shows
 };
