@@ -45,16 +45,22 @@ protected:
         return id;
     }
 
-    // In a clip of two seconds, which is made when it is first needed. Keys have a second each.
+    // The clip's, which lasts two seconds.
+    void AddLayer(const std::string& mode)
+    {
+        if (clip.empty())
+            clip =
+                Add("AnimationStack", "clip", "", Properties({{"LocalStop", "92372316000"}}), "");
+        layer = Add("AnimationLayer", "", "", Properties({{"BlendMode", mode}}), clip);
+    }
+
+    // In the last layer, which is made when it is first needed. Keys have a second each.
     void Move(const std::string& object, const std::string& property, const std::string& values,
               const std::string& axis = "d|X", const std::string& way = "4",
               const std::string& still = "0")
     {
-        if (layer.empty()) {
-            const std::string clip =
-                Add("AnimationStack", "clip", "", Properties({{"LocalStop", "92372316000"}}), "");
-            layer = Add("AnimationLayer", "", "", "", clip);
-        }
+        if (layer.empty())
+            AddLayer("0");
         const std::string move =
             Add("AnimationCurveNode", "", "", Properties({{"d|Y", still}}), layer);
         Link(move, object, property);
@@ -104,7 +110,7 @@ private:
         return text + '}';
     }
 
-    std::string objects, links, layer;
+    std::string objects, links, clip, layer;
     int added = 0;
 };
 
@@ -182,6 +188,31 @@ TEST_F(FbxTest, PartsOfOneNameTurnEachInItsOwnWay)
     EXPECT_THAT(GetCorners(1).at(0).at(1), IsNear(0, 1, 0));
     EXPECT_THAT(GetCorners(0.125f).at(1).at(0), IsNear(1, -1, 0));
     EXPECT_THAT(GetCorners(0.25f).at(1).at(0), IsNear(2, 0, 0));
+}
+
+TEST_F(FbxTest, LayersAddUpOrReplaceOthers)
+{
+    const std::string added = AddPart("added", {}), replaced = AddPart("replaced", {});
+    for (const std::string& part : {added, replaced})
+        Move(part, "Lcl Translation", "1,2,3");
+    Move(added, "Lcl Scaling", "2,2,2", "d|X", "4", "1");
+    AddLayer("0");
+    Move(added, "Lcl Translation", "5,6,7");
+    Move(added, "Lcl Scaling", "3,3,3", "d|X", "4", "1");
+    AddLayer("1");
+    Move(replaced, "Lcl Translation", "5,6,7");
+    ASSERT_TRUE(LoadIt());
+    const auto corners = GetCorners(1);
+    EXPECT_THAT(corners.at(0).at(0), IsNear(8, 0, 0));
+    EXPECT_THAT(corners.at(0).at(1), IsNear(14, 0, 0));
+    EXPECT_THAT(corners.at(1).at(0), IsNear(6, 0, 0));
+}
+
+TEST_F(FbxTest, CurvesWithoutKeysChangeNothing)
+{
+    Move(AddPart("part", {}), "Lcl Scaling", "", "d|X", "4", "1");
+    ASSERT_TRUE(LoadIt());
+    EXPECT_THAT(GetCorners(1).at(0).at(1), IsNear(1, 0, 0));
 }
 
 // The first channel leads over its first shape to the second one. The other has a percent that no

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <assimp/SceneCombiner.h>
 #include <cmath>
+#include <set>
 #include <tuple>
 
 namespace
@@ -138,27 +139,42 @@ private:
 
 // --- Clips
 
-// What a clip changes.
+// What a clip changes. Its layers add up, but scales are multiplied, and some layers replace
+// others.
 struct MOTION {
-    // A number of a property: what has no curve stands still, where the clip says.
-    void Add(const FBXOBJECT& move, std::string_view name, double& value, bool isAngle)
+    enum KIND : uint8_t { NUMBER, ANGLE, FACTOR };
+
+    // What a layer says of a number. Without a curve it stands still.
+    void Add(const FBXOBJECT& move, std::string_view name, double& value, KIND kind, bool replaces)
     {
-        value = move.node->GetProperty(name, value);
-        for (const auto& [curve, its] : move.children)
-            if (its == name && curve->IsA("AnimationCurve")) {
-                curves.emplace_back(*curve->node, isAngle);
-                values.push_back(&value);
-            }
+        replaces |= std::ranges::find(parts, &value, &PART::value) == parts.end();
+        const double still = move.node->GetProperty(name, replaces ? value : kind == FACTOR);
+        const auto found = std::ranges::find_if(move.children, [&](const FBXOBJECT::CHILD& child) {
+            return child.property == name && child.object->IsA("AnimationCurve");
+        });
+        const bool hasCurve = found != move.children.end();
+        hasCurves |= hasCurve;
+        curves.emplace_back(hasCurve ? *found->object->node : FBXNODE(), still, kind == ANGLE);
+        parts.push_back({&value, kind, replaces});
     }
 
     void SetTime(double time) const
     {
-        for (size_t i = 0; i < curves.size(); ++i)
-            *values[i] = curves[i].At(time);
+        for (size_t i = 0; i < curves.size(); ++i) {
+            const auto& [value, kind, replaces] = parts[i];
+            const double own = curves[i].At(time);
+            *value = replaces ? own : kind == FACTOR ? *value * own : *value + own;
+        }
     }
 
+    struct PART {
+        double* value;
+        KIND kind;
+        bool replaces;
+    };
     std::vector<FBXCURVE> curves;
-    std::vector<double*> values;
+    std::vector<PART> parts; // of each curve
+    bool hasCurves = false;
 };
 
 std::span<const MODELKEY> KeepKeys(std::vector<MODELKEY>& keys)
@@ -271,7 +287,7 @@ FBXREADER::CLIP FBXREADER::GetClip(const FBXOBJECT& stack) const
     std::vector<double> times;
     for (const FBXOBJECT* const layer : stack.GetAll("AnimationLayer"))
         for (const FBXOBJECT* const move : layer->GetAll(MOVE)) {
-            clip.moves.insert(move);
+            clip.moves.emplace(move, layer->node->GetProperty("BlendMode", 0) != 0);
             if (clip.start >= clip.end) // it lasts from the first key to the last one
                 for (const FBXOBJECT* const curve : move->GetAll("AnimationCurve"))
                     std::ranges::copy((*curve->node)["KeyTime"].GetList(),
@@ -293,11 +309,15 @@ void FBXREADER::ImportTracks(uint32_t node, const CLIP& clip, MODELCLIP& to) con
     bool isMoved = false;
     for (const auto& [move, name] : parts[node]->children) {
         const FBXPART::PROPERTY property = FBXPART::Find(name);
-        if (property == FBXPART::COUNT || !clip.moves.contains(move))
+        const auto found = clip.moves.find(move);
+        if (property == FBXPART::COUNT || found == clip.moves.end())
             continue;
         for (unsigned axis = 0; axis < 3; ++axis)
             motion.Add(*move, AXES[axis], part.values[property][axis],
-                       property == FBXPART::ROTATION);
+                       property == FBXPART::ROTATION  ? MOTION::ANGLE
+                       : property == FBXPART::SCALING ? MOTION::FACTOR
+                                                      : MOTION::NUMBER,
+                       found->second);
         isMoved = true;
     }
     if (!isMoved)
@@ -323,9 +343,10 @@ void FBXREADER::ImportBlends(uint32_t node, const CLIP& clip, size_t shapes, MOD
     MOTION motion;
     for (CHANNEL& channel : channels)
         for (const auto& [move, property] : channel.object->children)
-            if (clip.moves.contains(move))
-                motion.Add(*move, "d|DeformPercent", channel.percent, false);
-    if (motion.curves.empty() || still.size() != shapes)
+            if (const auto found = clip.moves.find(move); found != clip.moves.end())
+                motion.Add(*move, "d|DeformPercent", channel.percent, MOTION::NUMBER,
+                           found->second);
+    if (!motion.hasCurves || still.size() != shapes)
         return;
     std::vector<float> times, weights;
     for (const double time : FBXCURVE::GetTimes(motion.curves, clip.start, clip.end)) {
@@ -349,7 +370,7 @@ void FBXREADER::ImportClips(MODEL& model) const
         clip.name = GetName(stack);
         clip.duration = float(from.end - from.start);
         std::set<uint32_t> moved;
-        for (const FBXOBJECT* const move : from.moves)
+        for (const auto& [move, replaces] : from.moves)
             for (auto [its, end] = nodes.equal_range(move); its != end; ++its)
                 moved.insert(its->second);
         for (const uint32_t node : moved) {

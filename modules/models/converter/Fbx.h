@@ -7,7 +7,6 @@
 
 #include <assimp/scene.h>
 #include <map>
-#include <set>
 
 struct FBXOBJECT {
     struct CHILD {
@@ -36,8 +35,9 @@ public:
 
 private:
     struct CLIP {
-        double start = 0, end = 0;        // seconds
-        std::set<const FBXOBJECT*> moves; // each has the curves of a property
+        double start = 0, end = 0; // seconds
+        // Each has the curves of a property; whether they replace those of earlier layers.
+        std::map<const FBXOBJECT*, bool> moves;
     };
 
     FBXPART GetPart(const FBXOBJECT& object) const;

@@ -19,7 +19,7 @@ enum : int {
 
 } // namespace
 
-FBXCURVE::FBXCURVE(const FBXNODE& from, bool isAngle) : isAngle(isAngle)
+FBXCURVE::FBXCURVE(const FBXNODE& from, double still, bool isAngle) : isAngle(isAngle)
 {
     const std::vector<double> times = from["KeyTime"].GetList();
     const std::vector<double> values = from["KeyValueFloat"].GetList();
@@ -28,6 +28,8 @@ FBXCURVE::FBXCURVE(const FBXNODE& from, bool isAngle) : isAngle(isAngle)
         if (keys.empty() || time > keys.back().time)
             keys.push_back({time, values[i], 0, 0, 0});
     }
+    if (keys.empty())
+        keys.push_back({0, still, 0, 0, 0});
 
     // Neighbours that go on in the same way tell it once.
     constexpr size_t DATA = 4; // two slopes and two more
@@ -72,7 +74,7 @@ double FBXCURVE::At(double time) const
 {
     const auto next = std::ranges::upper_bound(keys, time, {}, &KEY::time);
     if (next == keys.begin() || next == keys.end())
-        return keys.empty() ? 0 : next == keys.begin() ? next->value : next[-1].value;
+        return next == keys.begin() ? next->value : next[-1].value;
     const KEY& last = next[-1];
     if (last.flags & STAYS)
         return last.value;

@@ -11,7 +11,7 @@ constexpr double FBXSECOND = 46186158000; // of the files' clock
 class FBXCURVE
 {
 public:
-    FBXCURVE(const FBXNODE& from, bool isAngle); // in degrees
+    FBXCURVE(const FBXNODE& from, double still, bool isAngle); // in degrees
 
     double At(double time) const; // seconds
 

@@ -15,7 +15,7 @@ constexpr std::string_view USED[] = {
     "AnimationCurve", "AnimationCurveNode", "AnimationStack", "Connections",      "Definitions",
     "Deformer",       "FullWeights",        "KeyAttrFlags",   "KeyAttrDataFloat", "KeyAttrRefCount",
     "KeyTime",        "KeyValueFloat",      "Model",          "ObjectType",       "Objects",
-    "Properties70",   "PropertyTemplate"};
+    "Properties70",   "PropertyTemplate",   "AnimationLayer"};
 
 bool IsUsed(std::string_view name) { return std::ranges::find(USED, name) != std::end(USED); }
 
