@@ -385,12 +385,18 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
         "ply\nformat ascii 1.0\nelement vertex 3\nproperty float x\nproperty float y\n"
         "property float z\n";
     const std::string face = "element face 1\nproperty list uchar int vertex_indices\nend_header\n";
+    // Autodesk's programs give triangles without a colour one that would be black.
+    const float numbers[] = {0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const std::string stl = std::string(80, ' ') + std::string("\1\0\0\0", 4) +
+                            std::string(reinterpret_cast<const char*>(numbers), sizeof numbers) +
+                            std::string("\0\x80", 2);
     const std::pair<const char*, std::string> files[] = {
         {"a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"},
         {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
         {"a.ply", ply + face + "0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
         {"a.stl", "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\n"
                   "vertex 0 1 0\nendloop\nendfacet\nendsolid\n"},
+        {"b.stl", stl},
         {"a.dae", // others may have the red one
          "<COLLADA version='1.4.1'><library_effects><effect id='e'><profile_COMMON><technique "
          "sid='t'><lambert><diffuse><color>1 0 0 1</color></diffuse></lambert></technique>"

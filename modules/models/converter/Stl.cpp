@@ -23,6 +23,7 @@ struct TRIANGLE {
 #pragma pack(pop)
 static_assert(sizeof(TRIANGLE) == 50);
 
+constexpr uint16_t NOCOLOR = 0x8000; // Autodesk's programs write it, not for black
 constexpr size_t TITLE = 80, START = TITLE + sizeof(uint32_t);
 
 // Some programs begin binary files with "solid", too. But these have zeros soon.
@@ -123,7 +124,7 @@ STLFILE ReadStl(std::span<const char> bytes)
             const TRIANGLE triangle = GetTriangle(bytes, i);
             for (int k = 0; k < 3; ++k)
                 all[3 * size_t(i) + k] = WithCleanZeros(triangle.points[k]);
-            if (triangle.color >> 15)
+            if (triangle.color > NOCOLOR)
                 hasColors = true;
         }
     });
