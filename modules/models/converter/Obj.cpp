@@ -274,7 +274,8 @@ private:
         corners = to;
     }
 
-    // False when only some corners have a normal or a texture point.
+    // False when only some corners have a normal or a texture point. Faces may also count such
+    // that the file doesn't have at all.
     bool AddMesh(const GROUP& group, const GROUP& next)
     {
         size_t lastFace = next.face, lastCorner = next.corner;
@@ -294,11 +295,11 @@ private:
         mesh.points = points.Select(corners(pointCorners));
         if (const auto its = corners(normalCorners); HasAll(its, normals.elements.size()))
             mesh.normals = normals.Select(its);
-        else if (!HasNone(its))
+        else if (!HasNone(its) && !normals.elements.empty())
             return false;
         if (const auto its = corners(textureCorners); HasAll(its, textures.elements.size()))
             mesh.textures.push_back(textures.Select(its));
-        else if (!HasNone(its))
+        else if (!HasNone(its) && !textures.elements.empty())
             return false;
         if (hasSmoothing && mesh.normals.elements.empty())
             mesh.smoothings = faces(smoothings);
