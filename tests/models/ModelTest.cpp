@@ -522,7 +522,8 @@ TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
     for (const char* const name : {"C:\\work\\textures\\wood.png", "/textures/Wood.png"}) {
         folder.Write("a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
         const MATERIAL3D& material =
-            Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n");
+            Read("a.obj", "\xEF\xBB\xBFmtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 "
+                          "3\n"); // begins as programs for Windows do
         EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << name;
     }
 }

@@ -343,4 +343,9 @@ std::string OBJFILE::MakeSample() const
     return text;
 }
 
-std::optional<OBJFILE> ReadObj(std::span<const char> bytes) { return READER(bytes).Read(); }
+std::optional<OBJFILE> ReadObj(std::span<const char> bytes)
+{
+    constexpr std::string_view MARK = "\xEF\xBB\xBF"; // of UTF-8, with which programs may begin
+    const bool hasMark = std::string_view(bytes.data(), bytes.size()).starts_with(MARK);
+    return READER(bytes.subspan(hasMark ? MARK.size() : 0)).Read();
+}
