@@ -514,18 +514,22 @@ TEST_F(MaterialTest, CanLackManyPicturesInAFolderOfManyFiles)
     EXPECT_TRUE(Load(folder.File("a.obj")));
 }
 
-TEST_F(MaterialTest, FindsItsPicturesBelowTheModel)
+TEST_F(MaterialTest, FindsItsPicturesInFoldersNearTheModel)
 {
     std::filesystem::create_directory(folder.File("Textures"));
     std::filesystem::copy(MODELS + "glTF2/BoxTexcoords-glTF/texture.png",
                           folder.File("Textures/Wood.png"));
-    for (const char* const name : {"C:\\work\\textures\\wood.png", "/textures/Wood.png"}) {
-        folder.Write("a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
-        const MATERIAL3D& material =
-            Read("a.obj", "\xEF\xBB\xBFmtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 "
-                          "3\n"); // begins as programs for Windows do
-        EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << name;
-    }
+    std::filesystem::create_directory(folder.File("source"));
+    for (const std::string place : {"", "source/"})
+        for (const char* const name :
+             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png"}) {
+            folder.Write(place + "a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
+            const MATERIAL3D& material =
+                Read((place + "a.obj").c_str(), // begins as programs for Windows do
+                     "\xEF\xBB\xBFmtllib a.mtl\nv 0 0 0\nv 1 0 0\n"
+                     "v 0 1 0\nusemtl a\nf 1 2 3\n");
+            EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << place << name;
+        }
 }
 
 // X3D lists addresses, each in quotes, of which the first good one counts. Older TGA files begin

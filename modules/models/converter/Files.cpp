@@ -90,6 +90,9 @@ public:
     }
 };
 
+constexpr const char* PICTUREFOLDERS[] = {"textures", "texture", "materials/textures",
+                                          "maps",     "images",  "tex"};
+
 std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
@@ -189,14 +192,23 @@ std::string ModelFiles::Find(std::string name) const
     if (folder.empty() || name.empty())
         return {};
     std::ranges::replace(name, '\\', '/');
+    const auto find = [this](const fs::path& way) {
+        const fs::path found = Follow(linkedFolder, way);
+        return found.empty() ? Follow(folder, way) : found;
+    };
     // The model may come from another machine, so the end of the way is tried as well.
     size_t start = 0;
     do {
-        for (const std::string& place : {linkedFolder, folder})
-            if (const fs::path found = Follow(place, name.substr(start)); !found.empty())
-                return found;
+        if (const fs::path found = find(name.substr(start)); !found.empty())
+            return found;
         start = name.find('/', start) + 1;
     } while (start);
+    // Packages keep pictures in a folder of their own, beside the model or beside its folder.
+    const fs::path own = fs::path(name).filename();
+    for (const fs::path place : {"", ".."})
+        for (const char* const pictures : PICTUREFOLDERS)
+            if (const fs::path found = find(place / pictures / own); !found.empty())
+                return found;
     const std::string decoded = DecodeAddress(name);
     return decoded != name ? Find(decoded) : "";
 }
