@@ -197,18 +197,19 @@ TEST_F(GltfTest, PartsCanBePacked)
     EXPECT_LT((box.min - POINT3D(-1, 0, -1)).Length(), 1e-3);
 }
 
+// One point has no weight, as Blender 2.8 writes it.
 TEST_F(GltfTest, PackedFiguresKeepTheirShape)
 {
     const std::string points = Add<uint16_t>("VEC3", {16000, 0, 0, 16100, 0, 0, 16000, 100, 0}),
                       bones = Add<uint16_t>("VEC4", std::vector<uint16_t>(12)),
-                      weights = Add<float>("VEC4", {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0}),
+                      weights = Add<float>("VEC4", {1, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0}),
                       toBone = Add<float>(
                           "MAT4", {1e-5f, 0, 0, 0, 0, 1e-5f, 0, 0, 0, 0, 1e-5f, 0, 0, 0, 0, 1});
-    ASSERT_TRUE(LoadText(R"("scenes":[{"nodes":[0,1]}],"nodes":[{"mesh":0,"skin":0},{}],
+    ASSERT_TRUE(LoadText(
+        R"("scenes":[{"nodes":[0,1]}],"nodes":[{"mesh":0,"skin":0},{"translation":[1,0,0]}],
         "skins":[{"joints":[1],"inverseBindMatrices":)" +
-                         toBone + R"(}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" +
-                         points + ",\"JOINTS_0\":" + bones + ",\"WEIGHTS_0\":" + weights +
-                         "}}]}]"));
+        toBone + R"(}],"meshes":[{"primitives":[{"attributes":{"POSITION":)" + points +
+        ",\"JOINTS_0\":" + bones + ",\"WEIGHTS_0\":" + weights + "}}]}]"));
     BOX3D box;
     scene->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
     EXPECT_NEAR(box.max.x - box.min.x, 0.001f, 1e-6);

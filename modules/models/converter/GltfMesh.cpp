@@ -211,6 +211,12 @@ private:
         return ways;
     }
 
+    static bool HasWeight(std::span<const float> weights)
+    {
+        return std::ranges::any_of(weights, [](float weight) { return weight > 0; });
+    }
+
+    // Vertices without weights, as Blender 2.8 writes them, follow their first bone.
     std::vector<WEIGHT> ReadWeights() const
     {
         constexpr size_t GROUP = 4;
@@ -223,9 +229,13 @@ private:
                     break;
                 const auto which = file.ReadAll<uint32_t>(bones, GROUP, part.vertices);
                 const auto much = file.ReadAll<float>(weights, GROUP, part.vertices);
-                for (size_t i = 0; i < much.size(); ++i)
+                for (size_t i = 0; i < much.size(); ++i) {
+                    const auto vertex = uint32_t(part.first + i / GROUP);
                     if (much[i] > 0)
-                        result.push_back({uint32_t(part.first + i / GROUP), which[i], much[i]});
+                        result.push_back({vertex, which[i], much[i]});
+                    else if (!set && i % GROUP == 0 && !HasWeight({&much[i], GROUP}))
+                        result.push_back({vertex, which[i], 1});
+                }
             }
         return result;
     }
