@@ -306,16 +306,15 @@ TEST_F(GltfTest, MovesAsItsCurvesSay)
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
     const std::string ways = Add<float>("VEC3", {0, 0, 1, 0, 0, 1, 0, 0, 1});
     const auto sampler = [&](const std::string& values, const char* kind) {
-        return "{\"input\":" + times + ",\"output\":" + values + ",\"interpolation\":\"" + kind +
-               "\"}";
+        return "{\"input\":" + times + ",\"output\":" + values + ",\"interpolation\":" + kind + '}';
     };
     ASSERT_TRUE(LoadText(
         R"("scenes":[{"nodes":[0]}],
         "nodes":[{"children":[1,2]},{"name":"Jumps"},{"name":"Glides","mesh":0}],
         "meshes":[{"primitives":[{"attributes":{"POSITION":)" +
         points + "},\"targets\":[{\"POSITION\":" + ways + "}]}]}],\"animations\":[{\"samplers\":[" +
-        sampler(jumps, "STEP") + ',' + sampler(bends, "CUBICSPLINE") + ',' +
-        sampler(weights, "LINEAR") +
+        sampler(jumps, "\"STEP\"") + ',' + sampler(bends, "\"CUBICSPLINE\"") + ',' +
+        sampler(weights, "0") + // as Babylon.js' exporter for Maya writes it
         R"(],"channels":[{"sampler":0,"target":{"node":1,"path":"translation"}},
                          {"sampler":1,"target":{"node":2,"path":"translation"}},
                          {"sampler":2,"target":{"node":2,"path":"weights"}}]}])"));

@@ -69,5 +69,6 @@ uint32_t GLTFVALUE::GetIndex(uint32_t otherwise) const
 
 std::string_view GLTFVALUE::GetText(std::string_view otherwise) const
 {
-    return As<std::string_view>().value_or(otherwise);
+    std::string_view text; // Babylon.js' exporter for Maya writes some words as numbers
+    return element && !element->get(text) ? text : otherwise;
 }
