@@ -577,6 +577,19 @@ TEST_F(ModelTest, PartsOfColladaHaveTheirNamesAlsoWithoutIds)
     }
 }
 
+TEST_F(ModelTest, ColladaOpensWhenAPictureHasNoFile)
+{
+    const TempFolder folder;
+    folder.Write("a.dae", R"(<COLLADA version="1.4.1"><library_images><image id="wood"/>
+        </library_images><library_effects><effect id="e"><profile_COMMON><technique sid="t">
+        <lambert><diffuse><texture texture="wood"/></diffuse></lambert></technique>
+        </profile_COMMON></effect></library_effects><library_materials><material id="m">
+        <instance_effect url="#e"/></material></library_materials><library_visual_scenes>
+        <visual_scene id="s"><node/></visual_scene></library_visual_scenes>
+        <scene><instance_visual_scene url="#s"/></scene></COLLADA>)");
+    EXPECT_TRUE(Load(folder.File("a.dae")));
+}
+
 TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)
 {
     std::string ply = "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\n"

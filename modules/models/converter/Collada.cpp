@@ -34,6 +34,16 @@ bool AddIds(const pugi::xml_node& collada)
     return count > 0;
 }
 
+// Assimp refuses files where a picture that a surface needs has no file.
+bool NamePictures(const pugi::xml_node& collada)
+{
+    const pugi::xpath_node_set pictures =
+        collada.select_nodes("//image[@id][not(.//init_from[* or text()] or .//data)]");
+    for (const pugi::xpath_node& picture : pictures)
+        picture.node().append_child("init_from").text() = picture.node().attribute("id").value();
+    return !pictures.empty();
+}
+
 // Assimp gives meshes without a material the first one of the file, so they get one of their own.
 bool AddMaterial(const pugi::xml_node& collada)
 {
@@ -68,8 +78,9 @@ COLLADAFILE ReadCollada(std::span<const char> text)
     if (!document.load_buffer(text.data(), text.size()))
         return file;
     const bool isTrimmed = TrimNumbers(document), hasIds = AddIds(document),
+               hasNames = NamePictures(document),
                hasMaterial = AddMaterial(document.document_element());
-    if (isTrimmed || hasIds || hasMaterial) {
+    if (isTrimmed || hasIds || hasNames || hasMaterial) {
         std::ostringstream mended;
         document.save(mended, "", pugi::format_raw);
         file.text = Keep(std::move(mended).str());
