@@ -590,6 +590,17 @@ TEST_F(ModelTest, ColladaOpensWhenAPictureHasNoFile)
     EXPECT_TRUE(Load(folder.File("a.dae")));
 }
 
+TEST_F(ModelTest, LinesOfDrawingsStandOutFromTheBackground)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", "0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n30\n0\n"
+                          "11\n1\n21\n0\n31\n0\n0\nENDSEC\n0\nEOF\n");
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const TOBJ3D& line = *GetMeshes()[0]; // without a colour it does
+    EXPECT_FALSE(line.linecolors || line.linematerials[0]);
+}
+
 TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)
 {
     std::string ply = "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\n"

@@ -122,6 +122,13 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
     }
 }
 
+// Assimp's own colour of drawings that have none, in which lines would hardly be seen.
+bool IsGrey(const aiMesh& mesh)
+{
+    const std::span colors(mesh.mColors[0], mesh.mColors[0] ? mesh.mNumVertices : 0);
+    return std::ranges::count(colors, aiColor4D(0.6f, 0.6f, 0.6f, 0.6f)) == mesh.mNumVertices;
+}
+
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 // Null for a file without a model.
@@ -135,8 +142,9 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     if (!scene || !scene->mRootNode)
         return nullptr;
     PutUsedCoordinatesFirst(*scene);
-    if (TypeOf(name) == "blend") // which shows colours of corners only on demand
-        for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
+    const bool isBlend = TypeOf(name) == "blend"; // it shows colours of corners only on demand
+    for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
+        if (isBlend || (TypeOf(name) == "dxf" && IsGrey(*mesh)))
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     return importer.GetOrphanedScene();
 }
