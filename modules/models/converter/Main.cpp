@@ -14,6 +14,7 @@
 #include "Fbx.h"
 #include "Files.h"
 #include "GltfReader.h"
+#include "Ifc.h"
 #include "Import.h"
 #include "ModelFile.h"
 #include "Obj.h"
@@ -273,7 +274,10 @@ MODEL Read(const std::string& name, const std::string& folder)
         model.isCut = stl.isCut;
         return model;
     }
-    return ReadWithAssimp(type == "ply" ? KeepFirstByte(file) : file, name, folder);
+    return ReadWithAssimp(type == "ply"   ? KeepFirstByte(file)
+                          : type == "ifc" ? ReadIfc(file)
+                                          : file,
+                          name, folder);
 }
 
 MODELFILES Write(const std::string& name)
