@@ -103,6 +103,14 @@ GtkWidget* MakeMenus()
         if (command.run == RunScript)
             scriptMenu = menu;
     }
+    // While another program holds the mouse, GTK opens no menu by keys, but the hidden one would
+    // take all input for ever.
+    const auto freeInput = [](GtkWidget*, gboolean isFree) {
+        GtkWidget* const taker = gtk_grab_get_current();
+        if (!isFree && taker && !gtk_widget_get_mapped(taker))
+            gtk_grab_remove(taker);
+    };
+    g_signal_connect(menus[""], "grab-notify", G_CALLBACK(+freeInput), nullptr);
     return menus[""];
 }
 

@@ -886,6 +886,23 @@ TEST_F(Viewer, ShowsTheLatestWordsOfTheConsole)
     }
 }
 
+TEST_F(Viewer, ListensThoughAMenuCouldNotOpenWhileAnotherProgramHeldTheMouse)
+{
+    ::Display* const other = XOpenDisplay(DisplayString(Display()));
+    XGrabPointer(other, DefaultRootWindow(other), False, 0, GrabModeAsync, GrabModeAsync, None,
+                 None, CurrentTime);
+    XSync(other, False);
+    const KeyCode alt = XKeysymToKeycode(Display(), GDK_Alt_L);
+    XTestFakeKeyEvent(Display(), alt, True, CurrentTime);
+    Press(GDK_f);
+    XTestFakeKeyEvent(Display(), alt, False, CurrentTime);
+    XCloseDisplay(other);
+    Press(GDK_Escape);
+    const V4CCameraInfo before = Camera();
+    Drag(100, 0);
+    EXPECT_GT(Turned(before, Camera()), 0.05);
+}
+
 TEST_F(Viewer, TypesInTheConsoleWhereLettersAreCommandsElsewhere)
 {
     Choose("console");
