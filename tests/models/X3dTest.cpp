@@ -92,6 +92,20 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
                                                        testing::HasSubstr(L"holds no model")));
 }
 
+TEST_F(X3dTest, FilesInFoldersFindWhatLiesBesideThem)
+{
+    const std::string box = "<Shape><Appearance><ImageTexture url='\"a.png\"'/></Appearance><Box/>"
+                            "</Shape>";
+    std::filesystem::create_directory(folder.path / "parts");
+    std::filesystem::copy("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png",
+                          folder.path / "parts/a.png");
+    folder.Write("parts/b.x3d", "<X3D><Scene>" + box + "</Scene></X3D>");
+    folder.Write("parts/c.x3d", "<X3D><Scene><Inline url='b.x3d'/></Scene></X3D>");
+    ASSERT_TRUE(LoadParts("<Inline url='\"parts/c.x3d\"'/>"));
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+    EXPECT_TRUE(GetMaterial(0).maps[MAP_DIFFUSE].picture);
+}
+
 TEST_F(X3dTest, GroupsOfAllKindsMoveTheirParts)
 {
     for (const std::string group : {"Transform", "CADPart", "HAnimJoint"}) {

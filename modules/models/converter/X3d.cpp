@@ -82,7 +82,7 @@ public:
         pugi::xml_document document;
         if (!document.load_buffer(bytes.data(), bytes.size()))
             throw std::runtime_error("it is damaged");
-        const X3DFILE file(std::move(document));
+        const X3DFILE file(std::move(document), "");
         model.unit = file.GetRoot()
                          .select_node("head/unit[@category='length']/@conversionFactor")
                          .attribute()
@@ -123,7 +123,7 @@ private:
                 if (const uint32_t light = AddLight(step.from); light != MODEL_NONE)
                     GetNode(number).light = light;
             } else if (kind == "Inline") {
-                AddFile(step.from, number);
+                AddFile(*step.file, step.from, number);
             } else if (kind != "ProtoDeclare") {
                 AddSteps(*step.file, step.from, number);
             }
@@ -173,10 +173,11 @@ private:
         return model.nodes[steps[number].number];
     }
 
-    void AddFile(const pugi::xml_node& from, uint32_t parent)
+    void AddFile(const X3DFILE& above, const pugi::xml_node& from, uint32_t parent)
     {
-        const std::string name = ChooseAddress(from.attribute("url"));
-        const auto [place, isNew] = others.try_emplace(name);
+        const std::string name = ChooseAddress(above, from.attribute("url"));
+        const std::string path = files.Find(name);
+        const auto [place, isNew] = others.try_emplace(path.empty() ? name : path);
         const X3DFILE*& file = place->second;
         if (isNew && !(file = ReadFile(name)) && !name.empty())
             model.missing.push_back(Keep(std::string(name)));
@@ -194,18 +195,20 @@ private:
         if (text.empty() || stream->Read(text.data(), 1, text.size()) != text.size() ||
             !document.load_buffer(text.data(), text.size()))
             return nullptr;
-        return &Keep(X3DFILE(std::move(document)));
+        return &Keep(X3DFILE(std::move(document), name.substr(0, name.rfind('/') + 1)));
     }
 
     // The first one of a list that can be found. They stand in quotes, or there is but one.
-    std::string ChooseAddress(const pugi::xml_attribute& from) const
+    std::string ChooseAddress(const X3DFILE& file, const pugi::xml_attribute& from) const
     {
         std::string chosen, address;
         std::istringstream list(from.value());
-        while (std::getline(list, address, '"') && std::getline(list, address, '"'))
+        while (std::getline(list, address, '"') && std::getline(list, address, '"')) {
+            address = file.folder + address;
             if (chosen.empty() || (files.Find(chosen).empty() && !files.Find(address).empty()))
                 chosen = address;
-        return chosen.empty() ? from.value() : chosen;
+        }
+        return chosen.empty() && *from.value() ? file.folder + from.value() : chosen;
     }
 
     uint32_t AddLight(const pugi::xml_node& from)
@@ -288,7 +291,7 @@ private:
 
     MODELMAP ReadMap(const X3DFILE& file, const pugi::xml_node& look, const pugi::xml_node& picture)
     {
-        const std::string name = ChooseAddress(picture.attribute("url"));
+        const std::string name = ChooseAddress(file, picture.attribute("url"));
         const auto [place, isNew] = pictures.try_emplace(name, uint32_t(model.pictures.size()));
         if (isNew)
             model.pictures.push_back({Keep(std::string(name)), Keep(files.Find(name)), {}});

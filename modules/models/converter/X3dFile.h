@@ -9,8 +9,10 @@
 #include <map>
 #include <pugixml.hpp>
 #include <span>
+#include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 // White space and commas may lie between the numbers.
@@ -74,7 +76,8 @@ inline std::vector<aiMatrix4x4> ReadTurns(const pugi::xml_attribute& field)
 class X3DFILE
 {
 public:
-    explicit X3DFILE(pugi::xml_document&& from) : document(std::move(from))
+    X3DFILE(pugi::xml_document&& from, std::string folder)
+        : folder(std::move(folder)), document(std::move(from))
     {
         for (const pugi::xpath_node& node : document.select_nodes("//*[@DEF]"))
             names.emplace(node.node().attribute("DEF").value(), node.node());
@@ -120,6 +123,8 @@ public:
                 place->second.push_back({color, 1});
         return place->second;
     }
+
+    const std::string folder; // of the names in it, beside the model; with "/" at its end
 
 private:
     pugi::xml_document document;
