@@ -17,9 +17,16 @@ TEST_F(ModelTest, BuildingsOfIfc4HaveAllTheirParts)
         DATA;
         /* the project's own */ #1=IFCPROJECT('1',$,$,$,$,$,$,(#2),#3);
         #2=IFCGEOMETRICREPRESENTATIONCONTEXT($,'Model',3,$,#4,$);
-        #3=IFCUNITASSIGNMENT((#5));
+        #3=IFCUNITASSIGNMENT((#5,#34));
         #4=IFCAXIS2PLACEMENT3D(#6,$,$);
-        #5=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);
+        #5=IFCCONVERSIONBASEDUNIT(#31,.LENGTHUNIT.,'FOOT',#32);
+        #31=IFCDIMENSIONALEXPONENTS(1,0,0,0,0,0,0);
+        #32=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#33);
+        #33=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);
+        #34=IFCCONVERSIONBASEDUNITWITHOFFSET(#35,.THERMODYNAMICTEMPERATUREUNIT.,'F',#36,-459.67);
+        #35=IFCDIMENSIONALEXPONENTS(0,0,0,0,1,0,0);
+        #36=IFCMEASUREWITHUNIT(IFCREAL(0.5556),#37);
+        #37=IFCSIUNIT(*,.THERMODYNAMICTEMPERATUREUNIT.,$,.KELVIN.);
         #6=IFCCARTESIANPOINT((0.,0.,0.));
         #7=IFCSITE('2',$,'Site',$,$,#8,$,$,$,$,$,$,$,$);
         #8=IFCLOCALPLACEMENT($,#4);
@@ -55,6 +62,7 @@ TEST_F(ModelTest, BuildingsOfIfc4HaveAllTheirParts)
     const TempFolder folder;
     folder.Write("a.ifc", text);
     ASSERT_TRUE(Load(folder.File("a.ifc")));
+    EXPECT_FLOAT_EQ(scene->unitScale, 0.3048f);
     ASSERT_EQ(GetMeshes().size(), 2u);
     const TOBJ3D &table = *GetMeshes()[0], &column = *GetMeshes()[1];
     EXPECT_EQ(table.facecount, 2u);

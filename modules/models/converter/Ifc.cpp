@@ -100,12 +100,43 @@ VALUES GetRows(std::string_view lists)
     return rows;
 }
 
+// The first of them, or nothing.
+std::string_view GetRow(std::string_view lists)
+{
+    const VALUES rows = GetRows(lists.substr(0, lists.find(')') + 1));
+    return rows.empty() ? "" : rows[0];
+}
+
 template<class Number> std::vector<Number> GetNumbers(std::string_view row)
 {
     std::vector<Number> numbers;
     for (const std::string_view value : Split(row))
         std::from_chars(value.data(), value.data() + value.size(), numbers.emplace_back());
     return numbers;
+}
+
+// Statements of the header have no number.
+ENTITY ReadEntity(std::string_view statement)
+{
+    statement = Trim(statement);
+    while (statement.starts_with("/*"))
+        statement = Trim(statement.substr(std::min(statement.find("*/") + 2, statement.size())));
+    const size_t equals = statement.find('='), open = statement.find('(');
+    if (!statement.starts_with('#') || equals > open || !statement.ends_with(')'))
+        return {};
+    return {Trim(statement.substr(0, equals)),
+            Trim(statement.substr(equals + 1, open - equals - 1)),
+            statement.substr(open + 1, statement.size() - open - 2)};
+}
+
+ENTITY FindEntity(std::string_view text, std::string_view number)
+{
+    if (!number.starts_with('#'))
+        return {};
+    for (size_t at = 0; (at = text.find(number, at)) != text.npos; at += number.size())
+        if (Trim(text.substr(at + number.size())).starts_with('='))
+            return ReadEntity(text.substr(at, Find(text, ';', at) - at));
+    return {};
 }
 
 // Some between the ends of the arc that leads through the middle, each as a row.
@@ -165,22 +196,12 @@ public:
     }
 
 private:
-    // Statements of the header have no number.
     template<class Work> void ForEach(const Work& work) const
     {
         for (size_t start = 0, end; start < text.size(); start = end + 1) {
             end = Find(text, ';', start);
             const std::string_view statement = text.substr(start, end - start);
-            std::string_view trimmed = Trim(statement);
-            while (trimmed.starts_with("/*"))
-                trimmed = Trim(trimmed.substr(std::min(trimmed.find("*/") + 2, trimmed.size())));
-            const size_t equals = trimmed.find('='), open = trimmed.find('(');
-            ENTITY entity;
-            if (trimmed.starts_with('#') && equals < open && trimmed.ends_with(')'))
-                entity = {Trim(trimmed.substr(0, equals)),
-                          Trim(trimmed.substr(equals + 1, open - equals - 1)),
-                          trimmed.substr(open + 1, trimmed.size() - open - 2)};
-            work(statement, entity);
+            work(statement, ReadEntity(statement));
         }
     }
 
@@ -198,7 +219,7 @@ private:
         VALUES values = Split(entity.values);
         if (name == "IFCPOLYGONALFACESET" && values.size() > 2) {
             std::vector<VALUES> faces;
-            for (const std::string_view face : Split(GetRows(values[2]).at(0)))
+            for (const std::string_view face : Split(GetRow(values[2])))
                 faces.push_back(GetRows(entities[face].values));
             return TellFaces(values[0], faces);
         }
@@ -222,6 +243,8 @@ private:
         const bool isRoot = values.size() > 1 && values[0].size() == ID && values[0][0] == '\'';
         const bool isProduct = isRoot && values.size() > TAG && !name.starts_with("IFCREL") &&
                                (values[PLACE].starts_with('#') || values[SHAPE].starts_with('#'));
+        if (name == "IFCCONVERSIONBASEDUNITWITHOFFSET") // of temperatures in Fahrenheit
+            name = "IFCCONVERSIONBASEDUNIT";
         if (isRoot && values[1] == "$")
             values[1] = "*";
         if (isProduct && !IsKnown(name)) {
@@ -262,7 +285,7 @@ private:
     // These had to be in a list of their own.
     std::string TellStyles(std::string_view list)
     {
-        for (const std::string_view style : Split(GetRows(list).at(0)))
+        for (const std::string_view style : Split(GetRow(list)))
             if (entities[style].name != "IFCSURFACESTYLE")
                 return {};
         return '(' + Add("IFCPRESENTATIONSTYLEASSIGNMENT(" + std::string(list) + ')') + ')';
@@ -321,7 +344,7 @@ private:
             for (size_t corner = 1; corner <= rows.size(); ++corner)
                 go(corner);
         for (const std::string_view piece : pieces == "$" ? VALUES() : Split(pieces.substr(1))) {
-            const auto corners = GetNumbers<size_t>(GetRows(piece).at(0));
+            const auto corners = GetNumbers<size_t>(GetRow(piece));
             const bool isArc = piece.starts_with("IFCARCINDEX") && corners.size() == 3;
             for (const size_t corner : corners) {
                 if (!isArc || corner != corners[1]) {
@@ -358,4 +381,26 @@ std::span<const char> ReadIfc(std::span<const char> text)
     } catch (const std::out_of_range&) {
         return text; // it is damaged
     }
+}
+
+float GetIfcUnit(std::span<const char> text)
+{
+    constexpr std::string_view START = "IFCUNITASSIGNMENT(";
+    const std::string_view all(text.data(), text.size());
+    const size_t start = all.find(START);
+    if (start == all.npos)
+        return 1;
+    for (const std::string_view number : Split(GetRow(all.substr(start + START.size())))) {
+        const ENTITY unit = FindEntity(all, number);
+        const VALUES values = Split(unit.values);
+        if (unit.name != "IFCCONVERSIONBASEDUNIT" || values.size() < 4 ||
+            values[1] != ".LENGTHUNIT.")
+            continue;
+        const VALUES measure = Split(FindEntity(all, values[3]).values); // so many of another unit
+        const double size = GetNumbers<double>(GetRow(measure[0]))[0];
+        const bool isMilli =
+            measure.size() > 1 && FindEntity(all, measure[1]).values.find(".MILLI.") != all.npos;
+        return size > 0 ? float(isMilli ? size / 1000 : size) : 1;
+    }
+    return 1;
 }

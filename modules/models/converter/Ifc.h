@@ -6,3 +6,6 @@
 
 // Other files stay as they are.
 std::span<const char> ReadIfc(std::span<const char> text);
+
+// In metres, of lengths whose unit Assimp leaves out: feet and inches. Else 1.
+float GetIfcUnit(std::span<const char> text);

@@ -212,7 +212,10 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     } else {
         import.ImportClips(model);
     }
-    model.isCut = type == "ifc" && !files.Mentions("END-ISO-10303-21");
+    if (type == "ifc") {
+        model.isCut = !files.Mentions("END-ISO-10303-21");
+        model.unit = GetIfcUnit(file);
+    }
     for (MODELNODE& node : model.nodes)
         if (const auto found = collada.names.find(std::string(node.name));
             found != collada.names.end())
