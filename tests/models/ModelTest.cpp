@@ -836,13 +836,18 @@ TEST_F(BadModel, IsRefusedWithTheReason)
     EXPECT_FALSE(Load(folder.File("wood.stl")));
     folder.Write("old.fbx", "; FBX 6.1.0 project file\nFBXHeaderExtension: { FBXVersion: 6100 }\n");
     EXPECT_FALSE(Load(folder.File("old.fbx")));
+    folder.Write("screw.step", "ISO-10303-21;\nHEADER;\nFILE_SCHEMA(('AUTOMOTIVE_DESIGN'));\n"
+                               "ENDSEC;\nDATA;\nENDSEC;\nEND-ISO-10303-21;\n");
+    EXPECT_FALSE(Load(folder.File("screw.step")));
     EXPECT_TRUE(IsUntouched());
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(
                     L"error:BoxTextured.gltf can't be loaded: \"BoxTextured0.bin\" is missing",
                     L"error:BoxTextured.glb can't be loaded: it is damaged",
                     L"error:wood.stl can't be loaded: it is damaged",
-                    L"error:old.fbx can't be loaded: it is in a form older than FBX 2011"));
+                    L"error:old.fbx can't be loaded: it is in a form older than FBX 2011",
+                    L"error:screw.step can't be loaded: it is a STEP file, of which only buildings "
+                    L"(IFC) can be read"));
 }
 
 TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)

@@ -156,11 +156,13 @@ TEST_F(ThreeMfTest, IsRefusedWhenItIsDamagedOrEndless)
                                              "</components></object>",
                                              item)}});
     WriteArchive(folder.File("empty.3mf"), {{"3D/3dmodel.model", Model(Triangle("id='1'"), "")}});
-    for (const char* const name : {"changed.3mf", "endless.3mf", "empty.3mf"})
+    WriteArchive(folder.File("photos.zip"), {{"a.jpg", "?"}});
+    for (const char* const name : {"changed.3mf", "endless.3mf", "empty.3mf", "photos.zip"})
         EXPECT_FALSE(Load(folder.File(name))) << name;
     EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"damaged"),
                                                        testing::HasSubstr(L"too deep"),
-                                                       testing::HasSubstr(L"holds no model")));
+                                                       testing::HasSubstr(L"holds no model"),
+                                                       testing::HasSubstr(L"other files")));
 }
 
 TEST_F(ThreeMfTest, HasItsUnitAsOthersHaveTheirs)

@@ -192,6 +192,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
             model.error = "it is damaged";
         else if (model.error.starts_with("FBX-DOM unsupported, old"))
             model.error = "it is in a form older than FBX 2011";
+        else if (model.error.starts_with("IFC: Unrecognized file schema"))
+            model.error = "it is a STEP file, of which only buildings (IFC) can be read";
         else if (model.error.empty())
             model.error = "the file holds no model";
         return model;

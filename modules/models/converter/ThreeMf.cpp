@@ -101,6 +101,8 @@ private:
         for (const pugi::xml_node link : links.document_element())
             if (std::string_view(link.attribute("Type").value()).ends_with("/3dmodel"))
                 return link.attribute("Target").value();
+        if (!FindZipped("").empty() && FindZipped(".model").empty())
+            throw std::runtime_error("it is an archive of other files");
         return "3D/3dmodel.model";
     }
 
