@@ -342,8 +342,6 @@ E3RESULT TPicture::Load(e3_STREAM* stream, e3_CONTEXT* context)
             break;
         case CHUNK_PACKED:
             result = LoadPacked(stream, size, stored);
-            if (result < 0)
-                Tell(context, L"Invalid image data");
             break;
         case CHUNK_NAME:
             name.Load(stream);
@@ -351,6 +349,8 @@ E3RESULT TPicture::Load(e3_STREAM* stream, e3_CONTEXT* context)
         }
         stream->CloseChunk();
     }
+    if (result < 0)
+        Tell(context, L"Invalid image data");
     return result;
 }
 
