@@ -220,7 +220,7 @@ void LookThrough(void* cameraNode)
     SetCamera(camera);
 }
 
-void FitAll(const COMMAND&, bool) { LookFrom(V4E_VIEW_NONE); }
+void FitAll(const COMMAND&, bool) { FitModel(); }
 void StandardView(const COMMAND& command, bool) { LookFrom(command.value); }
 
 void SwitchProjection(const COMMAND&, bool)

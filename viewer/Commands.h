@@ -38,6 +38,7 @@ constexpr COMMAND commands[] = {
     {"_View", PUSH, "fit-all", "_Fit All", "f", FitAll},
     {"_View", PUSH, "fit-part", "Fit _Part", "<Shift>f", FitPart},
     {"_View", LINE},
+    {"_View", PUSH, "first", "First Vie_w", "Home", StandardView, V4E_VIEW_NONE},
     {"_View", PUSH, "front", "F_ront", "1", StandardView, V4E_VIEW_FRONT},
     {"_View", PUSH, "back", "_Back", "<Control>1", StandardView, V4E_VIEW_BACK},
     {"_View", PUSH, "right", "R_ight", "3", StandardView, V4E_VIEW_RIGHT},

@@ -823,6 +823,20 @@ TEST_F(Viewer, FillsTheViewWithWhatIsNotHidden)
     Choose("show-all");
 }
 
+TEST_F(Viewer, FitsTheModelWithoutTurningIt)
+{
+    const V4CCameraInfo first = Camera();
+    Turn(2, 0.3);
+    const V4CCameraInfo turned = Camera();
+    Zoom(0.05);
+    ASSERT_LT(CountShown(), 1000u);
+    Choose("fit-all");
+    EXPECT_NEAR(Turned(turned, Camera()), 0, 1e-3);
+    EXPECT_GT(CountShown(), 10000u);
+    Choose("first");
+    EXPECT_NEAR(Turned(first, Camera()), 0, 1e-3);
+}
+
 TEST_F(Viewer, FindsPartsByWordsOfTheirNames)
 {
     const auto countRows = [] {
