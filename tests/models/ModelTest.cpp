@@ -839,6 +839,12 @@ TEST_F(BadModel, IsRefusedWithTheReason)
     folder.Write("screw.step", "ISO-10303-21;\nHEADER;\nFILE_SCHEMA(('AUTOMOTIVE_DESIGN'));\n"
                                "ENDSEC;\nDATA;\nENDSEC;\nEND-ISO-10303-21;\n");
     EXPECT_FALSE(Load(folder.File("screw.step")));
+    for (const char* const start : {"BLENDER-v304", "BLENDER17-01v0500", "\x28\xB5\x2F\xFD"}) {
+        folder.Write("new.blend", start + std::string(100, ' '));
+        EXPECT_FALSE(Load(folder.File("new.blend")));
+        EXPECT_THAT(context.messages.back(), testing::HasSubstr(L"newer than Blender 3.0"));
+        context.messages.pop_back();
+    }
     EXPECT_TRUE(IsUntouched());
     EXPECT_THAT(context.messages,
                 testing::ElementsAre(

@@ -132,6 +132,14 @@ bool IsGrey(const aiMesh& mesh)
 
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
+// Of a Blender later than 3.0, which Assimp doesn't know: it says so in the first bytes, or packs
+// the file in another way.
+bool IsNewBlend(std::string_view file)
+{
+    return file.starts_with("\x28\xB5\x2F\xFD") || file.starts_with("BLENDER17-") ||
+           (file.starts_with("BLENDER") && file.size() > 12 && file.substr(9, 3) > "300");
+}
+
 // Null for a file without a model.
 aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const std::string& name)
 {
@@ -194,6 +202,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
             model.error = "it is in a form older than FBX 2011";
         else if (model.error.starts_with("IFC: Unrecognized file schema"))
             model.error = "it is a STEP file, of which only buildings (IFC) can be read";
+        else if (type == "blend" && IsNewBlend({file.data(), file.size()}))
+            model.error = "it is in a form newer than Blender 3.0";
         else if (model.error.empty())
             model.error = "the file holds no model";
         return model;
