@@ -270,6 +270,9 @@ void UseTheme()
                                          "viewer");
     // A click beside a slider's knob brings it there.
     gtk_settings_set_long_property(settings, "gtk-primary-button-warps-slider", TRUE, "viewer");
+    // The clips open near the lower end of the screen, where a menu shows only the first one.
+    gtk_rc_parse_string("style 'list' { GtkComboBox::appears-as-list = 1 }"
+                        "class 'GtkComboBox' style 'list'");
 }
 
 } // namespace
