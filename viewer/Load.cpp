@@ -291,6 +291,7 @@ static Loading OpenOne(const std::string& path, bool add, std::string& error)
     }
     if (!add) {
         SetTitle(NameOf(path));
+        BeginNextChoiceAt(path);
         shownName = std::filesystem::path(path).stem().string();
         Show(instance);
         LookFrom(V4E_VIEW_NONE); // the tools wait for a first camera

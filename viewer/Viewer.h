@@ -30,6 +30,7 @@ bool IsOfKind(const std::string& name, const FILEKIND& kind); // by its ending
 // Empty when it is cancelled. A new name without an ending of the kind gets that of the suggested
 // one.
 std::string ChooseFile(const char* title, const char* newName, const FILEKIND& kind);
+void BeginNextChoiceAt(const std::string& path); // in its folder
 GtkWidget* MakeSwitch(const char* id); // a button that shows whether the command is ticked
 GtkWidget* Scrolled(GtkWidget* child);
 GtkWidget* Hidden(GtkWidget* widget); // ready to be shown, but not yet

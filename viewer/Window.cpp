@@ -14,6 +14,7 @@ GtkWidget *window, *scriptMenu, *bar, *notice, *noticeText, *pages, *status;
 std::map<std::string, GtkAction*> actions; // by the ids of their commands
 bool isTicking = false;                    // commands are ticked, not run
 bool isClosing = false;
+std::string lastFolder; // where the next dialog begins; at first where the viewer was started
 
 void Activated(GtkAction* action, const COMMAND* command)
 {
@@ -377,6 +378,11 @@ bool IsOfKind(const std::string& name, const FILEKIND& kind)
     return isOfKind;
 }
 
+void BeginNextChoiceAt(const std::string& path)
+{
+    lastFolder = path.substr(0, path.rfind('/') + 1);
+}
+
 std::string ChooseFile(const char* title, const char* newName, const FILEKIND& kind)
 {
     GtkWidget* const dialog = gtk_file_chooser_dialog_new(
@@ -386,9 +392,8 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND& k
         nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
     gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(dialog), TRUE);
-    static std::string folder; // of the last choice; at first the one where the viewer was started
     gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog),
-                                        folder.empty() ? "." : folder.c_str());
+                                        lastFolder.empty() ? "." : lastFolder.c_str());
     const auto suggest = [&](const std::string& name) { // which needn't be UTF-8
         char* const shown = g_filename_display_name(name.c_str());
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), shown);
@@ -413,8 +418,8 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND& k
         char* const chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
         path = chosen ? chosen : "";
         g_free(chosen);
-        folder = path.substr(0, path.rfind('/') + 1);
-        if (!newName || path.size() == folder.size() || IsOfKind(path, kind))
+        BeginNextChoiceAt(path);
+        if (!newName || path.size() == lastFolder.size() || IsOfKind(path, kind))
             break;
         // It gets an ending, and the dialog asks again whether another file may be replaced.
         suggest(path + std::strrchr(newName, '.'));

@@ -1126,7 +1126,7 @@ public:
     ~Person() { g_source_remove(timer); }
 
     bool wasAsked = false;
-    std::string suggested;        // the last name before the person typed one
+    std::string suggested;        // the last path before the person typed a name
     void (*thenDoes)() = nullptr; // once Save is pressed
 
 private:
@@ -1147,7 +1147,7 @@ private:
             char* const path = gtk_file_chooser_get_filename(chooser);
             person->hasPressed = path && path == person->path;
             if (path && !person->hasTyped)
-                person->suggested = std::filesystem::path(path).filename();
+                person->suggested = path;
             g_free(path);
             if (!person->hasPressed) { // a dialog that still opens may forget it again
                 gtk_file_chooser_set_current_name(chooser, person->path.c_str());
@@ -1189,13 +1189,13 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
     Complain("");
 }
 
-TEST_F(Viewer, SuggestsANameForEveryModel)
+TEST_F(Viewer, SuggestsANameBesideEveryModel)
 {
     folder.Write("T\xFCr.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"); // not UTF-8
     OpenFile(folder.File("T\xFCr.obj"), false);
     const Person person(folder.File("a.glb"));
     Choose("save-model");
-    EXPECT_EQ(person.suggested, "T\uFFFDr.glb");
+    EXPECT_EQ(person.suggested, folder.File("T\uFFFDr.glb"));
 }
 
 TEST_F(Viewer, StopsWhenAModelIsSaved)
