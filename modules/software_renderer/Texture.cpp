@@ -15,6 +15,7 @@ TEXTURE::TEXTURE(TPicture& picture)
         return;
     }
     levels.push_back({width, height, 0});
+    texels.reserve(size_t(width) * height * 4 / 3 + width + height); // for all levels
     texels.resize(size_t(width) * height);
     for (int y = 0; y < height; ++y) {
         uint32_t* const row = &texels[size_t(height - 1 - y) * width];

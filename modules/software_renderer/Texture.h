@@ -2,6 +2,7 @@
 // the one is read that has about one texel a pixel.
 #pragma once
 
+#include "Foundation/E3GCMemory.h"
 #include "Four.h"
 #include "Math/E3GCPoint.h"
 
@@ -30,7 +31,7 @@ private:
     };
 
     std::vector<LEVEL> levels; // the largest first
-    std::vector<uint32_t> texels;
+    e3_LARGEARRAY<uint32_t> texels;
     bool hasAlpha;
 };
 
