@@ -613,6 +613,33 @@ TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)
     EXPECT_EQ(GetMeshes().at(0)->points[0], point);
 }
 
+// As scanners write them: two strips, of two triangles and of one, which all face up.
+TEST_F(ModelTest, StripsOfPlyAreTriangles)
+{
+    const std::string header = "element vertex 4\nproperty float x\nproperty float y\n"
+                               "property float z\nelement tristrips 1\nproperty list int int "
+                               "vertex_indices\nend_header\n";
+    const float points[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 1, 1, 0};
+    const int32_t strip[] = {8, 0, 1, 2, 3, -1, 0, 1, 2};
+    const TempFolder folder;
+    folder.Write("text.ply", "ply\nformat ascii 1.0\n" + header +
+                                 "0 0 0\n1 0 0\n0 1 0\n1 1 0\n8 0 1 2 3 -1 0 1 2\n");
+    folder.Write("binary.ply",
+                 "ply\nformat binary_little_endian 1.0\n" + header +
+                     std::string(reinterpret_cast<const char*>(points), sizeof points) +
+                     std::string(reinterpret_cast<const char*>(strip), sizeof strip));
+    for (const char* const name : {"text.ply", "binary.ply"}) {
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File(name))) << name;
+        TOBJ3D& mesh = *GetMeshes().at(0);
+        ASSERT_EQ(mesh.facecount, 3u) << name;
+        for (uint32_t face = 0; face < mesh.facecount; ++face) {
+            const auto corner = [&](int i) { return mesh.points[mesh.faces[face][i]]; };
+            EXPECT_GT(Cross(corner(1) - corner(0), corner(2) - corner(0)).z, 0) << name << face;
+        }
+    }
+}
+
 TEST_F(ModelTest, LeavesOutWhatItsProgramDoesNotShow)
 {
     ASSERT_TRUE(Load(MODELS + "3DS/cube_with_diffuse_texture.3DS"));

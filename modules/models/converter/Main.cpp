@@ -130,6 +130,42 @@ bool IsGrey(const aiMesh& mesh)
     return std::ranges::count(colors, aiColor4D(0.6f, 0.6f, 0.6f, 0.6f)) == mesh.mNumVertices;
 }
 
+// Assimp knows strips of triangles in PLY files by name only, so they are told as faces, which are
+// cut afterwards.
+constexpr std::string_view STRIPS = "element tristrips ", TOLD = "comment strips\nelement face ";
+
+std::span<const char> TellStrips(std::span<const char> ply)
+{
+    const std::string_view text(ply.data(), ply.size());
+    const size_t strips = text.substr(0, text.find("end_header")).find(STRIPS);
+    if (strips == text.npos)
+        return ply;
+    std::string told(text);
+    told.replace(strips, STRIPS.size(), TOLD);
+    return Keep(std::move(told));
+}
+
+// Every other triangle is turned over. Where the file says -1, a new strip begins.
+void CutStrips(aiMesh& mesh)
+{
+    std::vector<aiFace> triangles;
+    for (const aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
+        for (unsigned i = 0, start = 0; i < face.mNumIndices; ++i) {
+            const unsigned* const corner = &face.mIndices[i];
+            if (*corner == UINT32_MAX)
+                start = i + 1;
+            if (i < start + 2)
+                continue;
+            const int turned = (i - start) % 2;
+            aiFace& triangle = triangles.emplace_back();
+            triangle.mNumIndices = 3;
+            triangle.mIndices = new unsigned[3]{corner[turned - 2], corner[-1 - turned], *corner};
+        }
+    delete[] std::exchange(mesh.mFaces, new aiFace[triangles.size()]);
+    std::ranges::copy(triangles, mesh.mFaces);
+    mesh.mNumFaces = unsigned(triangles.size());
+}
+
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 // Of a Blender later than 3.0, which Assimp doesn't know: it says so in the first bytes, or packs
@@ -151,10 +187,14 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     if (!scene || !scene->mRootNode)
         return nullptr;
     PutUsedCoordinatesFirst(*scene);
+    const bool hasStrips = TypeOf(name) == "ply" && files.Mentions(TOLD);
     const bool isBlend = TypeOf(name) == "blend"; // it shows colours of corners only on demand
-    for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes))
+    for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
+        if (hasStrips)
+            CutStrips(*mesh);
         if (isBlend || (TypeOf(name) == "dxf" && IsGrey(*mesh)))
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
+    }
     return importer.GetOrphanedScene();
 }
 
@@ -289,7 +329,7 @@ MODEL Read(const std::string& name, const std::string& folder)
         model.isCut = stl.isCut;
         return model;
     }
-    return ReadWithAssimp(type == "ply"   ? KeepFirstByte(file)
+    return ReadWithAssimp(type == "ply"   ? KeepFirstByte(TellStrips(file))
                           : type == "ifc" ? ReadIfc(file)
                                           : file,
                           name, folder);
