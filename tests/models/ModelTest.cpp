@@ -522,7 +522,7 @@ TEST_F(MaterialTest, FindsItsPicturesInFoldersNearTheModel)
     std::filesystem::create_directory(folder.File("source"));
     for (const std::string place : {"", "source/"})
         for (const char* const name :
-             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png"}) {
+             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png", "wood.TGA"}) {
             folder.Write(place + "a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
             const MATERIAL3D& material =
                 Read((place + "a.obj").c_str(), // begins as programs for Windows do

@@ -93,6 +93,18 @@ public:
 constexpr const char* PICTUREFOLDERS[] = {"textures", "texture", "materials/textures",
                                           "maps",     "images",  "tex"};
 
+// People convert pictures that other programs don't read, and forget to tell the model.
+std::string GetConvertedName(const fs::path& name)
+{
+    constexpr std::pair<const char*, const char*> ENDINGS[] = {
+        {".tga", ".png"}, {".tif", ".png"}, {".tiff", ".png"}, {".psd", ".png"},
+        {".dds", ".png"}, {".bmp", ".png"}, {".png", ".jpg"}};
+    for (const auto& [from, to] : ENDINGS)
+        if (!strcasecmp(name.extension().c_str(), from))
+            return fs::path(name).replace_extension(to);
+    return {};
+}
+
 std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
@@ -210,7 +222,7 @@ std::string ModelFiles::Find(std::string name) const
             if (const fs::path found = find(place / pictures / own); !found.empty())
                 return found;
     const std::string decoded = DecodeAddress(name);
-    return decoded != name ? Find(decoded) : "";
+    return Find(decoded != name ? decoded : GetConvertedName(name));
 }
 
 void ModelFiles::NoteMissing(const std::string& name, bool isThere) const
