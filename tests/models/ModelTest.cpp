@@ -438,7 +438,11 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
 TEST_F(MaterialTest, OfObjIsAsOpaqueAsItsDissolveSays)
 {
     for (const auto& [text, opacity] : std::initializer_list<std::pair<const char*, float>>{
-             {"Tr 1\n", 1.f}, {"d 1\n  Tr 1\n", 1.f}, {"Tr 0.7\nd 0.3\n", 0.3f}, {"d 0\n", 0.f}}) {
+             {"Tr 1\n", 1.f},
+             {"d 1\n  Tr 1\n", 1.f},
+             {"Tr 0.7\nd 0.3\n", 0.3f},
+             {"d 0\n", 0.f},
+             {"aniso 0.7\nanisor 0.8\nd 0.3\n", 0.3f}}) {
         folder.Write("a.mtl", std::string("newmtl a\n") + text);
         EXPECT_EQ(
             Read("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n").opacity,
@@ -522,7 +526,7 @@ TEST_F(MaterialTest, FindsItsPicturesInFoldersNearTheModel)
     std::filesystem::create_directory(folder.File("source"));
     for (const std::string place : {"", "source/"})
         for (const char* const name :
-             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png", "wood.TGA"}) {
+             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png ", "wood.TGA"}) {
             folder.Write(place + "a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
             const MATERIAL3D& material =
                 Read((place + "a.obj").c_str(), // begins as programs for Windows do

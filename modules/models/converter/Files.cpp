@@ -57,14 +57,16 @@ fs::path Follow(fs::path folder, const fs::path& way)
 }
 
 // "Tr 1" is glass for some programs and stone for others, so the line becomes a comment, as it is
-// for most readers. They go by "d", which means one thing.
-void DropTransparency(std::span<char> letters)
+// for most readers. They go by "d", which means one thing. Of "aniso" Assimp reads a number too
+// early, and refuses the file.
+void DropMisleadingLines(std::span<char> letters)
 {
+    constexpr std::string_view STARTS[] = {"Tr ", "Tr\t", "aniso"};
     const std::string_view text(letters.data(), letters.size());
     for (size_t line = 0; line < text.size(); line = text.find('\n', line)) {
         line = text.find_first_not_of(" \t\r\n", line);
-        if (line < text.size() &&
-            (text.compare(line, 3, "Tr ") == 0 || text.compare(line, 3, "Tr\t") == 0))
+        const std::string_view rest = text.substr(std::min(line, text.size()));
+        if (std::ranges::any_of(STARTS, [=](auto start) { return rest.starts_with(start); }))
             letters[line] = '#';
     }
 }
@@ -189,7 +191,7 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
             auto* const text = new uint8_t[size]; // the stream deletes it
             const size_t length = file->Read(text, 1, size);
             delete file;
-            DropTransparency({reinterpret_cast<char*>(text), length});
+            DropMisleadingLines({reinterpret_cast<char*>(text), length});
             return new Assimp::MemoryIOStream(text, length, true);
         }
     }
@@ -203,6 +205,7 @@ std::string ModelFiles::Find(std::string name) const
 {
     if (folder.empty() || name.empty())
         return {};
+    name.erase(name.find_last_not_of(" \t") + 1); // some lines of text end with blanks
     std::ranges::replace(name, '\\', '/');
     const auto find = [this](const fs::path& way) {
         const fs::path found = Follow(linkedFolder, way);
