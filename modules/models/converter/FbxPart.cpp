@@ -56,15 +56,3 @@ FBXPLACE FBXPART::GetMeshPlace() const
 {
     return {values[MESHSCALING], GetTurn(MESHROTATION), values[MESHTRANSLATION]};
 }
-
-// Assimp's own function scales after the turn.
-aiMatrix4x4 FBXPLACE::GetMatrix() const
-{
-    aiMatrix4x4t<double> matrix(turn.GetMatrix());
-    for (unsigned row = 0; row < 3; ++row) {
-        for (unsigned axis = 0; axis < 3; ++axis)
-            matrix[row][axis] *= scale[axis];
-        matrix[row][3] = position[row];
-    }
-    return aiMatrix4x4(matrix);
-}

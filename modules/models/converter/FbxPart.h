@@ -2,15 +2,14 @@
 #pragma once
 
 #include "FbxFile.h"
-
-#include <assimp/types.h>
+#include "Matrix.h"
 
 struct FBXPLACE {
     aiVector3t<double> scale;
     aiQuaterniont<double> turn;
     aiVector3t<double> position;
 
-    aiMatrix4x4 GetMatrix() const;
+    aiMatrix4x4 GetMatrix() const { return aiMatrix4x4(MakeMatrix(scale, turn, position)); }
 };
 
 struct FBXPART {

@@ -4,6 +4,7 @@
 #include "GltfMesh.h"
 #include "Graph/E3GCLight.h"
 #include "Keep.h"
+#include "Limits.h"
 #include "Matrix.h"
 
 #include <algorithm>
@@ -60,13 +61,6 @@ std::set<uint32_t> FindBlending(const GLTFFILE& file)
     return nodes;
 }
 
-aiMatrix4x4 GetMatrix(const GLTFPLACE& place)
-{
-    aiMatrix4x4 scaling;
-    return aiMatrix4x4(aiVector3D(1), place.turn, place.position) *
-           aiMatrix4x4::Scaling(place.scale, scaling);
-}
-
 aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
 {
     if (const GLTFVALUE given = node["matrix"]) {
@@ -76,7 +70,8 @@ aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
             matrix[i % 4][i / 4] = numbers[i];
         return matrix;
     }
-    return GetMatrix(GetPlace(node));
+    const GLTFPLACE place = GetPlace(node);
+    return MakeMatrix(place.scale, place.turn, place.position);
 }
 
 } // namespace
@@ -163,7 +158,7 @@ void GLTFREADER::AddCopies(const GLTFVALUE& attributes)
             place.turn = {turns[4 * i + 3], turns[4 * i], turns[4 * i + 1], turns[4 * i + 2]};
         if (3 * i < scales.size())
             place.scale = {scales[3 * i], scales[3 * i + 1], scales[3 * i + 2]};
-        copy.matrix = ToRows(GetMatrix(place));
+        copy.matrix = ToRows(MakeMatrix(place.scale, place.turn, place.position));
         model.nodes.push_back(copy);
     }
 }
@@ -191,8 +186,7 @@ void GLTFREADER::ReadNodes()
     while (!steps.empty()) {
         const auto [index, parent, level] = steps.back();
         steps.pop_back();
-        if (level > MODEL_LEVELS)
-            throw std::runtime_error("its nodes are nested too deep");
+        CheckLevel(level);
         const uint32_t number = uint32_t(model.nodes.size());
         AddNode(index, parent);
         // Some files have a node in several places. Clips and bones mean the first one.

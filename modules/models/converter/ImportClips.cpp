@@ -51,7 +51,7 @@ MODELBLENDS ImportBlends(const aiMeshMorphAnim& from, uint32_t node, size_t shap
 // Assimp joins the names that Collada files give an animation and its part, which are often equal.
 std::string_view GetName(const aiAnimation& clip)
 {
-    const std::string_view name(clip.mName.data, clip.mName.length);
+    const std::string_view name = Text(clip.mName);
     const std::string_view half = name.substr(0, name.size() / 2);
     return name == std::string(half) + '_' + std::string(half) ? half : name;
 }
@@ -70,7 +70,7 @@ void IMPORTER::ImportClips(MODEL& model) const
         clip.name = GetName(*from);
         clip.duration = float(from->mDuration / rate);
         for (const aiNodeAnim* const moves : std::span(from->mChannels, from->mNumChannels)) {
-            const auto found = numbers.find({moves->mNodeName.data, moves->mNodeName.length});
+            const auto found = numbers.find(Text(moves->mNodeName));
             const aiNode* const node = scene.mRootNode->FindNode(moves->mNodeName);
             if (found == numbers.end() || !node)
                 continue;
@@ -93,7 +93,7 @@ void IMPORTER::ImportClips(MODEL& model) const
         }
         for (const aiMeshMorphAnim* const blend :
              std::span(from->mMorphMeshChannels, from->mNumMorphMeshChannels)) {
-            const std::string_view name{blend->mName.data, blend->mName.length};
+            const std::string_view name = Text(blend->mName);
             const auto found =
                 numbers.find(name.substr(0, name.find('*'))); // and the mesh's number
             if (found != numbers.end() && model.nodes[found->second].mesh != MODEL_NONE)

@@ -12,8 +12,6 @@
 namespace
 {
 
-std::string_view Text(const aiString& text) { return {text.data, text.length}; }
-
 // Collects the pictures that the materials name, each once.
 class PICTURES
 {

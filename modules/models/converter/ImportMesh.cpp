@@ -35,8 +35,6 @@ template<class Element, class Get> e3_LARGEARRAY<Element> Gather(const PARTS& pa
     return all;
 }
 
-POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
-
 bool HasFaces(const aiMesh& mesh) // not only lines and points
 {
     return mesh.mPrimitiveTypes & (aiPrimitiveType_TRIANGLE | aiPrimitiveType_POLYGON);
@@ -47,8 +45,7 @@ MOVES HashMoves(const PARTS& parts)
     MOVES moves{parts.back().first + parts.back().mesh->mNumVertices, {}};
     for (const auto& [mesh, first] : parts) {
         for (const aiBone* const bone : std::span(mesh->mBones, mesh->mNumBones)) {
-            const size_t name =
-                std::hash<std::string_view>()({bone->mName.data, bone->mName.length});
+            const size_t name = std::hash<std::string_view>()(Text(bone->mName));
             for (const aiVertexWeight& weight : std::span(bone->mWeights, bone->mNumWeights))
                 if (weight.mVertexId < mesh->mNumVertices && weight.mWeight > 0)
                     moves.Mix(first + weight.mVertexId, name, {std::round(weight.mWeight * 100)});
@@ -72,7 +69,7 @@ std::vector<MODELBONE> ImportBones(const PARTS& parts, const e3_LARGEARRAY<uint3
     std::map<std::string_view, std::vector<MODELWEIGHT>> weights;
     for (const PART& part : parts)
         for (const aiBone* const from : std::span(part.mesh->mBones, part.mesh->mNumBones)) {
-            const std::string_view name{from->mName.data, from->mName.length};
+            const std::string_view name = Text(from->mName);
             const auto [list, isNew] = weights.try_emplace(name);
             if (isNew) {
                 MODELBONE& bone = bones.emplace_back();
@@ -131,7 +128,7 @@ MODELMESH IMPORTER::ImportMesh(std::span<const unsigned> indices) const
     }
 
     MODELMESH result;
-    result.name = {parts[0].mesh->mName.data, parts[0].mesh->mName.length};
+    result.name = Text(parts[0].mesh->mName);
     const auto getPlace = [](const aiMesh& mesh, uint32_t i) {
         return WithCleanZeros(Point(mesh.mVertices[i]));
     };

@@ -1,6 +1,7 @@
 #include "Export.h"
 #include "Graph/E3GCLight.h"
 #include "Import.h"
+#include "Limits.h"
 #include "Matrix.h"
 
 #include <algorithm>
@@ -13,9 +14,6 @@
 
 namespace
 {
-
-std::string_view Text(const aiString& text) { return {text.data, text.length}; }
-POINT3D Point(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
 float GetUnit(const aiScene& scene, std::string_view type)
 {
@@ -142,7 +140,7 @@ bool IMPORTER::IsYUp() const
     return axis == 1 && std::ranges::find(ZUP, type) == std::end(ZUP);
 }
 
-bool IMPORTER::ImportNodes(MODEL& model) const
+void IMPORTER::ImportNodes(MODEL& model) const
 {
     auto cameras = ByName(scene.mCameras, scene.mNumCameras);
     auto lights = ByName(scene.mLights, scene.mNumLights);
@@ -159,8 +157,7 @@ bool IMPORTER::ImportNodes(MODEL& model) const
     while (!steps.empty()) {
         const auto [from, parent, level] = steps.back();
         steps.pop_back();
-        if (level > MODEL_LEVELS)
-            return false;
+        CheckLevel(level);
         const auto number = uint32_t(model.nodes.size());
         MODELNODE node;
         node.name = Text(from->mName);
@@ -191,5 +188,4 @@ bool IMPORTER::ImportNodes(MODEL& model) const
     model.cameras = Keep(std::move(cameraList));
     model.lights = Keep(std::move(lightList));
     model.unit = GetUnit(scene, type);
-    return true;
 }

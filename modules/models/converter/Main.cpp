@@ -253,11 +253,7 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         fbx.emplace(file).PlaceNodes(*scene);
     const IMPORTER import{*scene, files, type};
     import.ImportMaterials(model);
-    if (!import.ImportNodes(model)) {
-        model = {};
-        model.error = "its nodes are nested too deep";
-        return model;
-    }
+    import.ImportNodes(model);
     if (fbx) {
         fbx->FindBones(model);
         fbx->ImportClips(model);

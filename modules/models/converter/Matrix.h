@@ -29,6 +29,16 @@ inline aiMatrix4x4 ToColumns(const MATRIX3D& from)
     return matrix;
 }
 
+// Assimp's own function scales after the turn.
+template<class Number>
+aiMatrix4x4t<Number> MakeMatrix(const aiVector3t<Number>& scale, const aiQuaterniont<Number>& turn,
+                                const aiVector3t<Number>& position)
+{
+    aiMatrix4x4t<Number> scaling;
+    return aiMatrix4x4t<Number>(aiVector3t<Number>(1), turn, position) *
+           aiMatrix4x4t<Number>::Scaling(scale, scaling);
+}
+
 // Where each of them stands in the world.
 inline std::vector<aiMatrix4x4> GetWorlds(std::span<const MODELNODE> nodes)
 {
