@@ -46,12 +46,13 @@ protected:
     }
 
     // The clip's, which lasts two seconds.
-    void AddLayer(const std::string& mode)
+    void AddLayer(const std::string& mode, const std::string& isMuted = "0")
     {
         if (clip.empty())
             clip =
                 Add("AnimationStack", "clip", "", Properties({{"LocalStop", "92372316000"}}), "");
-        layer = Add("AnimationLayer", "", "", Properties({{"BlendMode", mode}}), clip);
+        layer = Add("AnimationLayer", "", "", Properties({{"BlendMode", mode}, {"Mute", isMuted}}),
+                    clip);
     }
 
     // In the last layer, which is made when it is first needed. Keys have a second each.
@@ -201,6 +202,8 @@ TEST_F(FbxTest, LayersAddUpOrReplaceOthers)
     Move(added, "Lcl Scaling", "3,3,3", "d|X", "4", "1");
     AddLayer("1");
     Move(replaced, "Lcl Translation", "5,6,7");
+    AddLayer("1", "1");
+    Move(replaced, "Lcl Translation", "8,8,8");
     ASSERT_TRUE(LoadIt());
     const auto corners = GetCorners(1);
     EXPECT_THAT(corners.at(0).at(0), IsNear(8, 0, 0));

@@ -285,14 +285,19 @@ FBXREADER::CLIP FBXREADER::GetClip(const FBXOBJECT& stack) const
     clip.start = stack.node->GetProperty("LocalStart", 0) / FBXSECOND;
     clip.end = stack.node->GetProperty("LocalStop", 0) / FBXSECOND;
     std::vector<double> times;
-    for (const FBXOBJECT* const layer : stack.GetAll("AnimationLayer"))
+    for (const FBXOBJECT* const layer : stack.GetAll("AnimationLayer")) {
+        const FBXNODE& own = *layer->node;
+        const bool isOff = own.GetProperty("Mute", 0) != 0 || own.GetProperty("Weight", 100) == 0;
+        if (isOff && !clip.moves.empty()) // the first one counts all the same
+            continue;
         for (const FBXOBJECT* const move : layer->GetAll(MOVE)) {
-            clip.moves.emplace(move, layer->node->GetProperty("BlendMode", 0) != 0);
+            clip.moves.emplace(move, own.GetProperty("BlendMode", 0) != 0);
             if (clip.start >= clip.end) // it lasts from the first key to the last one
                 for (const FBXOBJECT* const curve : move->GetAll("AnimationCurve"))
                     std::ranges::copy((*curve->node)["KeyTime"].GetList(),
                                       std::back_inserter(times));
         }
+    }
     if (!times.empty()) {
         const auto [first, last] = std::ranges::minmax(times);
         clip.start = first / FBXSECOND;
