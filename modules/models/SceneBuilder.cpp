@@ -194,6 +194,13 @@ size_t GetBlendStep(const MODEL& model)
     return std::max(points >> MOSTPOINTS, mixed >> MOSTMIXED) + 1;
 }
 
+// As unlit materials do. Lines have no light, but the colour of their material.
+bool OnlyGlows(const e3_MATERIAL* material)
+{
+    const auto* const own = static_cast<const MATERIAL3D*>(material);
+    return own && own->diffuse == POINT3D() && own->emissive != POINT3D();
+}
+
 // How much larger the model's unit is than that of the scene. Beside others, models and scenes
 // without one count millimetres.
 float GetUnitScale(const MODEL& model, TSCENE3D& scene)
@@ -483,20 +490,24 @@ void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
     e3Need(mesh->CreateLines(uint32_t(from.lines.size() / 2), 2, false));
     for (uint32_t line = 0; line < mesh->linecount; ++line)
         std::copy_n(&from.lines[2 * line], 2, mesh->lines[line]);
-    const bool hasColors = !from.lineColors.empty();
-    e3Need(mesh->CreateLineMaterials() && (!hasColors || mesh->CreateLineColors()));
+    e3Need(mesh->CreateLineMaterials());
     for (uint32_t line = 0; line < mesh->linecount; ++line) {
         const uint32_t number = from.lineMaterials[from.lineMaterials.size() == 1 ? 0 : line];
         // Without a colour of their own, lines get one that stands out from the background.
         if (std::ranges::count(model.materials[number].values, int(e3_PARAM_DIFFUSE),
                                &MODELVALUE::parameter))
             mesh->linematerials[line] = GetMaterial(number);
-        if (!hasColors)
-            continue;
-        POINT3D& color = mesh->linecolors[line] = from.lineColors[line];
-        if (const auto* const own = static_cast<MATERIAL3D*>(mesh->linematerials[line]))
+    }
+    const std::span used(mesh->linematerials, mesh->linecount);
+    if (from.lineColors.empty() && std::ranges::none_of(used, OnlyGlows))
+        return;
+    e3Need(mesh->CreateLineColors());
+    for (uint32_t line = 0; line < mesh->linecount; ++line) {
+        POINT3D& color = mesh->linecolors[line];
+        color = from.lineColors.empty() ? POINT3D(1, 1, 1) : from.lineColors[line];
+        if (const auto* const own = static_cast<MATERIAL3D*>(used[line]))
             for (int k = 0; k < 3; ++k)
-                color[k] *= own->diffuse[k];
+                color[k] *= OnlyGlows(own) ? own->emissive[k] : own->diffuse[k];
     }
 }
 

@@ -293,6 +293,17 @@ TEST_F(GltfTest, LinesFromOnePointHaveTheirOwnColors)
     EXPECT_LT((axes.linecolors[1] - POINT3D(0, 1, 0)).Length(), 1e-3);
 }
 
+TEST_F(GltfTest, LinesHaveTheColorOfAnUnlitMaterial)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0});
+    ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                         R"(},"mode":1,"material":0}]}],"materials":[{"pbrMetallicRoughness":
+                         {"baseColorFactor":[1,0,0,1]},"extensions":{"KHR_materials_unlit":{}}}])"));
+    const TOBJ3D& line = *GetMeshes().at(0);
+    ASSERT_TRUE(line.linecolors);
+    EXPECT_LT((line.linecolors[0] - POINT3D(1, 0, 0)).Length(), 1e-3);
+}
+
 // Jumps, bent ways, and a shape that goes the other way than its own.
 TEST_F(GltfTest, MovesAsItsCurvesSay)
 {
@@ -348,7 +359,8 @@ TEST_F(GltfTest, NodesStandAsBeforeInClipsThatDontMoveThem)
                ",\"path\":\"translation\"}}]}";
     };
     ASSERT_TRUE(LoadText(R"("scenes":[{"nodes":[0,1]}],"nodes":[{"translation":[5,0,0]},{}],
-        "animations":[)" + clip(0) + ',' + clip(1) + ']'));
+        "animations":[)" +
+                         clip(0) + ',' + clip(1) + ']'));
     e3_NODE* const node = scene->lastChild->firstChild;
     for (const auto& [number, place] : {std::pair(0, 9), {1, 5}}) {
         scene->ActivateRange(static_cast<e3_MAINRANGE*>(scene->ranges->At(number)));
