@@ -424,13 +424,13 @@ std::string ChooseFile(const char* title, const char* newName, const FILEKIND& k
         // It gets an ending, and the dialog asks again whether another file may be replaced.
         suggest(path + std::strrchr(newName, '.'));
         path.clear();
-        g_idle_add(
-            [](void* dialog) -> gboolean {
-                gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-                return FALSE;
-            },
-            dialog);
+        const auto accept = [](void* dialog) -> gboolean {
+            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+            return FALSE;
+        };
+        g_idle_add_full(G_PRIORITY_DEFAULT, accept, dialog, nullptr); // before frames, which go on
     }
+    g_idle_remove_by_data(dialog); // somebody may have been quicker
     gtk_widget_destroy(dialog);
     return path;
 }

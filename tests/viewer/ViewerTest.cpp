@@ -1173,6 +1173,10 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
     for (const std::string name : {"plain", "part v1.2"})
         for (const bool isThere : {false, true}) {
             Person person(folder.File(name));
+            person.thenDoes = [] { // frames that take long leave no time for anything less urgent
+                const auto paint = [](void*) -> gboolean { return !IsBusy(); };
+                g_idle_add_full(GDK_PRIORITY_REDRAW + 10, paint, nullptr, nullptr);
+            };
             Choose("save-model");
             EXPECT_TRUE(folder.Read(name + ".glb").starts_with("glTF")) << name;
             EXPECT_EQ(person.wasAsked, isThere);
