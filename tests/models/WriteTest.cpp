@@ -1039,6 +1039,23 @@ TEST_F(ModelTest, PlyHasColorsForAllItsPartsWhenOneHasThem)
         EXPECT_EQ(std::ranges::count(line, ' ') + 1, numbers) << line;
 }
 
+// Programs multiply the picture by the colour, and don't know that of the glow.
+TEST_F(ModelTest, ObjHasTheColorsOfUnlitSurfaces)
+{
+    const TempFolder folder;
+    ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
+    auto* const box = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetFaceMaterial(0));
+    box->diffuse = {};
+    box->emissive = {1, 1, 1};
+    box->SetParam(e3MapParam(MAP_EMISSION, MAPPARAM_PICTURE),
+                  reinterpret_cast<e3_WORD>(box->maps[MAP_DIFFUSE].picture), e3_VALUE_ANY);
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
+    ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
+    EXPECT_THAT(folder.Read("a.mtl"),
+                testing::AllOf(testing::HasSubstr("Kd 1 1 1"), testing::HasSubstr("Ke 0 0 0"),
+                               testing::HasSubstr("map_Kd ")));
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.

@@ -397,6 +397,24 @@ void NameForObj(MODEL& model)
     NameAll(model.nodes, "part");
 }
 
+// OBJ files know no pictures that glow, and few programs know colours that do. So what only glows,
+// as unlit scans do, would be black there, and what has a picture for it white all over.
+void ReplaceGlow(MODEL& model)
+{
+    for (MODELMATERIAL& material : model.materials) {
+        std::vector<MODELVALUE> values(material.values.begin(), material.values.end());
+        const auto diffuse = std::ranges::find(values, e3_PARAM_DIFFUSE, &MODELVALUE::parameter),
+                   glow = std::ranges::find(values, e3_PARAM_EMISSIVE, &MODELVALUE::parameter);
+        if (diffuse == values.end() || glow == values.end())
+            continue;
+        if (diffuse->value == POINT3D())
+            diffuse->value = glow->value;
+        if (std::ranges::count(material.maps, int(MAP_EMISSION), &MODELMAP::map))
+            glow->value = {};
+        material.values = Keep(std::move(values));
+    }
+}
+
 // Files without a tree have each part where it stands.
 void PlaceInWorld(MODEL& model)
 {
@@ -494,8 +512,10 @@ MODELFILES ExportModel(MODEL model, const std::string& name)
     }
     model.nodes[0].matrix = GetRootMatrix(*format, model.unit);
     model.nodes[0].name = name;
-    if (format->ending == "obj")
+    if (format->ending == "obj") {
         NameForObj(model);
+        ReplaceGlow(model);
+    }
     if (format->ending == "dae") {
         HandMatricesToBones(model);
         NameNodes(model);
