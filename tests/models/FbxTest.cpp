@@ -269,6 +269,36 @@ TEST_F(FbxTest, FiguresInOnePlaceHaveTheirOwnBones)
     EXPECT_THAT(corners.at(1).at(0), IsNear(3, 0, 0));
 }
 
+// Each face of the hand has a number of its own for a material, though there is none.
+TEST_F(FbxTest, FiguresWithoutMaterialsOpenSoon)
+{
+    constexpr int FACES = 10'000;
+    const std::string still = "*16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }";
+    std::string corners = "0,1,-3", numbers = "0";
+    for (int i = 1; i < FACES; ++i) {
+        corners += ",0,1,-3";
+        numbers += ',' + std::to_string(i);
+    }
+    const std::string mesh =
+        Add("Geometry", "", "Mesh",
+            "Vertices: *9 { a: 0,0,0,1,0,0,0,2,0 }\nPolygonVertexIndex: *3 { a: " + corners +
+                " }\nLayerElementMaterial: 0 {\nMappingInformationType: \"ByPolygon\"\n"
+                "ReferenceInformationType: \"IndexToDirect\"\nMaterials: *1 { a: " +
+                numbers +
+                " }\n}\nLayer: 0 {\nLayerElement: {\nType: \"LayerElementMaterial\"\n"
+                "TypedIndex: 0\n}\n}",
+            Add("Model", "hand", "Mesh", "", "0"));
+    const std::string skin = Add("Deformer", "", "Skin", "", mesh);
+    for (int finger = 0; finger < 5; ++finger)
+        Link(Add("Model", "bone", "LimbNode", "", "0"),
+             Add("Deformer", "", "Cluster",
+                 "Indexes: *3 { a: 0,1,2 }\nWeights: *3 { a: 1,1,1 }\nTransform: " + still +
+                     "\nTransformLink: " + still,
+                 skin));
+    ASSERT_TRUE(LoadIt()); // else it takes too long
+    EXPECT_EQ(GetCorners().at(0).size(), 3u);
+}
+
 TEST_F(FbxTest, SurfacesHaveTheirNormalMaps)
 {
     const std::string material = Add(
