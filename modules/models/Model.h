@@ -175,7 +175,7 @@ struct MODELCLIP {
 struct MODEL {
     std::string_view error;                // why there is no model, for people
     std::vector<std::string_view> missing; // files that it names, but for pictures
-    bool isCut = false;                    // its end is missing
+    std::string_view fault;                // why parts may be missing, for people
     float unit = 0;                        // metres; 0: not known
     std::vector<MODELPICTURE> pictures;
     std::vector<MODELMATERIAL> materials;
@@ -187,7 +187,7 @@ struct MODEL {
 
     void Pass(auto& file)
     {
-        file(error, missing, isCut, unit, pictures, materials, meshes, cameras, lights, nodes,
+        file(error, missing, fault, unit, pictures, materials, meshes, cameras, lights, nodes,
              clips);
     }
 };

@@ -148,8 +148,9 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     SceneBuilder builder(model, *scene, context);
     if (!reader.IsGood() || !builder.Build())
         return fail("it is damaged");
-    if (model.isCut)
-        Tell(context, "warning", shownName + " ends too early: parts of the model may be missing");
+    if (!model.fault.empty())
+        Tell(context, "warning",
+             shownName + ' ' + std::string(model.fault) + ": parts of the model may be missing");
     if (const std::string missing = builder.GetMissing(); !missing.empty())
         Tell(context, "warning",
              shownName + " needs files that can't be found or read: " + missing);

@@ -896,8 +896,21 @@ TEST_F(BadModel, IsRefusedWithTheReasonWhenItIsTooLarge)
     EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"larger than 2 GB")));
 }
 
+#ifndef __SANITIZE_ADDRESS__ // which ends programs that ask for so much
+
+// Rather than opened without this part.
+TEST_F(BadModel, IsRefusedWhenOnePartNeedsTooMuchMemory)
+{
+    std::string cubes = ReadAll(MODELS + "FBX/cubes_with_names.fbx");
+    folder.Write("a.fbx", cubes.replace(cubes.find("Vertices: *24"), 13, "Vertices: *24000000000"));
+    EXPECT_FALSE(Load(folder.File("a.fbx")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"too much memory")));
+}
+
+#endif
+
 // What there is may still be of use.
-TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
+TEST_F(BadModel, OpensWithAWarningWhenAPartIsMissing)
 {
     const std::string building = ReadAll(MODELS + "IFC/AC14-FZK-Haus.ifc").substr(0, 100'000);
     folder.Write("cut.ifc", building);
@@ -905,13 +918,16 @@ TEST_F(BadModel, OpensWithAWarningWhenItsEndIsMissing)
     folder.Write("cut.stl", ReadAll(MODELS + "STL/Spider_binary.stl").substr(0, 50'000));
     const std::string text = ReadAll(MODELS + "STL/Spider_ascii.stl");
     folder.Write("text.stl", text.substr(0, text.find("vertex", 50'000) + 7)); // before a number
-    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl", "text.stl"})
+    std::string cubes = ReadAll(MODELS + "FBX/cubes_with_names.fbx");
+    folder.Write("cube.fbx", cubes.replace(cubes.find("Vertices: *24"), 11, "Vertices: ?"));
+    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl", "text.stl", "cube.fbx"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
-    EXPECT_THAT(context.messages,
-                testing::ElementsAre(
-                    L"warning:cut.ifc ends too early: parts of the model may be missing",
-                    L"warning:cut.stl ends too early: parts of the model may be missing",
-                    L"warning:text.stl ends too early: parts of the model may be missing"));
+    EXPECT_THAT(
+        context.messages,
+        testing::ElementsAre(L"warning:cut.ifc ends too early: parts of the model may be missing",
+                             L"warning:cut.stl ends too early: parts of the model may be missing",
+                             L"warning:text.stl ends too early: parts of the model may be missing",
+                             L"warning:cube.fbx is damaged: parts of the model may be missing"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

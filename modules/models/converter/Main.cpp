@@ -24,11 +24,14 @@
 #include "Zip.h"
 
 #include <algorithm>
+#include <assimp/DefaultLogger.hpp>
 #include <assimp/Importer.hpp>
+#include <assimp/LogStream.hpp>
 #include <assimp/postprocess.h>
 #include <assimp/ProgressHandler.hpp>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <iconv.h>
 #include <new>
@@ -46,6 +49,8 @@ namespace fs = std::filesystem;
 namespace
 {
 
+constexpr std::string_view CUT = "ends too early", DAMAGED = "is damaged";
+
 class Progress final : public Assimp::ProgressHandler
 {
 public:
@@ -61,6 +66,19 @@ public:
         if (write(CONVERTER_PROGRESS, &percent, 1) != 1)
             _exit(EXIT_FAILURE); // nobody waits any more
     }
+};
+
+// Assimp leaves out what it can't read of an FBX file, and only its log hears of it.
+class Omissions final : public Assimp::LogStream
+{
+public:
+    void write(const char* message) override
+    {
+        areThere |= !strstr(message, "FBX: "); // these are about what it does read
+        isMemoryShort |= strstr(message, std::bad_alloc().what()) != nullptr;
+    }
+
+    static inline bool areThere = false, isMemoryShort = false;
 };
 
 void SetLimits(uint64_t megabytes)
@@ -227,8 +245,13 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     MODEL model;
     const ModelFiles files(name, file, folder);
     const COLLADAFILE collada = type == "dae" ? ReadCollada(file) : COLLADAFILE{file, {}};
+    if (type == "fbx")
+        Assimp::DefaultLogger::create("", Assimp::Logger::NORMAL, 0)
+            ->attachStream(new Omissions, Assimp::Logger::Err);
     auto& importer = *new Assimp::Importer; // has the error
     aiScene* const scene = LoadScene(importer, ModelFiles(name, collada.text, folder), name);
+    if (Omissions::isMemoryShort)
+        throw std::bad_alloc();
     if (!scene) {
         // These name no reason, and one shows all the rest of the file.
         constexpr std::string_view VAGUE[] = {"No suitable reader", "Failed to determine",
@@ -257,11 +280,12 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     if (fbx) {
         fbx->FindBones(model);
         fbx->ImportClips(model);
+        model.fault = Omissions::areThere ? DAMAGED : "";
     } else {
         import.ImportClips(model);
     }
     if (type == "ifc") {
-        model.isCut = !files.Mentions("END-ISO-10303-21");
+        model.fault = files.Mentions("END-ISO-10303-21") ? "" : CUT;
         model.unit = GetIfcUnit(file);
     }
     for (MODELNODE& node : model.nodes)
@@ -322,7 +346,7 @@ MODEL Read(const std::string& name, const std::string& folder)
         MODEL model = ReadWithAssimp(stl.rest, name, folder);
         if (!stl.points.corners.empty() && !model.meshes.empty())
             model.meshes[0].points = stl.points; // the one size and the one material stand for all
-        model.isCut = stl.isCut;
+        model.fault = stl.isCut ? CUT : "";
         return model;
     }
     return ReadWithAssimp(type == "ply"   ? KeepFirstByte(TellStrips(file))
