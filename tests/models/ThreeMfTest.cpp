@@ -3,6 +3,7 @@
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
+#include <list>
 #include <string>
 #include <utility>
 #include <vector>
@@ -105,6 +106,23 @@ TEST_F(ThreeMfTest, HasThePartsOfSlicersWithTheirNamesAndColors)
     ASSERT_TRUE(Load(folder.File("b.3mf")));
     EXPECT_THAT(Describe(), testing::ElementsAre(L"b.3mf", L"Boat blue"));
     EXPECT_EQ(GetMeshes()[0]->facecount, 2u);
+}
+
+TEST_F(ThreeMfTest, OpensWhenThousandsOfPartsLieInFilesOfTheirOwn)
+{
+    constexpr size_t PARTS = 2000;
+    std::list<std::string> names;
+    std::vector<std::pair<const char*, std::string>> files;
+    std::string items;
+    for (size_t i = 0; i < PARTS; ++i) {
+        names.push_back(std::to_string(i) + ".model");
+        files.emplace_back(names.back().c_str(), Model(Triangle("id='1'"), ""));
+        items += "<item objectid='1' p:path='/" + names.back() + "'/>";
+    }
+    files.emplace_back("3D/3dmodel.model", Model("", items));
+    WriteArchive(folder.File("a.3mf"), files);
+    ASSERT_TRUE(Load(folder.File("a.3mf")));
+    EXPECT_EQ(GetMeshes().size(), PARTS);
 }
 
 TEST_F(ThreeMfTest, HasItsMaterialsColorsAndPictures)

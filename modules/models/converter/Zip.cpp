@@ -2,6 +2,7 @@
 
 #include "../Protocol.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <stdexcept>
 #include <zip.h>
@@ -32,19 +33,21 @@ std::string FindZipped(std::string_view ending)
 
 std::string Unzip(const std::string& name)
 {
-    constexpr size_t PIECE = 1 << 20;
     zip_t* const archive = GetArchive();
     const std::string place = std::filesystem::path(name).lexically_normal().relative_path();
     const zip_int64_t number =
         archive ? zip_name_locate(archive, place.c_str(), ZIP_FL_NOCASE) : -1;
     zip_file_t* const file = number < 0 ? nullptr : zip_fopen_index(archive, number, 0);
     std::string bytes;
-    if (zip_stat_t status; file && !zip_stat_index(archive, number, 0, &status))
-        bytes.reserve(status.size + PIECE); // if the archive is right
+    size_t piece = 1 << 20;
+    if (zip_stat_t status; file && !zip_stat_index(archive, number, 0, &status)) {
+        piece = 1 + std::min<size_t>(piece - 1, status.size);
+        bytes.reserve(status.size + piece); // if the archive is right
+    }
     for (zip_int64_t count = file ? 1 : 0; count > 0;) {
         const size_t size = bytes.size();
-        bytes.resize(size + PIECE);
-        count = zip_fread(file, &bytes[size], PIECE);
+        bytes.resize(size + piece);
+        count = zip_fread(file, &bytes[size], piece);
         if (count < 0)
             throw std::runtime_error("it is damaged");
         bytes.resize(size + count);
