@@ -130,10 +130,10 @@ bool CONVERTER::Start(const char* work, const std::string& name, const std::stri
                       uint64_t size)
 {
     const std::string path = ProgramPath();
-    char start[2] = {}; // of 3mf and amf files, mostly
-    const bool isZipped =
-        pread(input, start, sizeof start, 0) == sizeof start && start[0] == 'P' && start[1] == 'K';
-    const uint64_t perByte = isZipped ? CONVERTER_MEMORYPERPACKEDBYTE : CONVERTER_MEMORYPERBYTE;
+    char start[3] = {};
+    const bool isPacked = pread(input, start, 2, 0) == 2 && // an archive, or FBX
+                          (!strcmp(start, "PK") || !strcmp(start, "Ka"));
+    const uint64_t perByte = isPacked ? CONVERTER_MEMORYPERPACKEDBYTE : CONVERTER_MEMORYPERBYTE;
     const std::string megabytes = std::to_string(MEMORYMEGABYTES + (perByte * size >> 20));
     const char* const arguments[] = {path.c_str(),      work,   name.c_str(), folder.c_str(),
                                      megabytes.c_str(), nullptr};
