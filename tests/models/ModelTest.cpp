@@ -920,14 +920,19 @@ TEST_F(BadModel, OpensWithAWarningWhenAPartIsMissing)
     folder.Write("text.stl", text.substr(0, text.find("vertex", 50'000) + 7)); // before a number
     std::string cubes = ReadAll(MODELS + "FBX/cubes_with_names.fbx");
     folder.Write("cube.fbx", cubes.replace(cubes.find("Vertices: *24"), 11, "Vertices: ?"));
-    for (const char* const name : {"cut.ifc", "whole.ifc", "cut.stl", "text.stl", "cube.fbx"})
+    std::string figure = ReadAll(MODELS + "FBX/huesitos.fbx");
+    ++figure[figure.find("KeyTimel(") + 100]; // in a packed list of 40 numbers
+    folder.Write("move.fbx", figure);
+    for (const char* const name :
+         {"cut.ifc", "whole.ifc", "cut.stl", "text.stl", "cube.fbx", "move.fbx"})
         EXPECT_TRUE(Load(folder.File(name))) << name;
     EXPECT_THAT(
         context.messages,
         testing::ElementsAre(L"warning:cut.ifc ends too early: parts of the model may be missing",
                              L"warning:cut.stl ends too early: parts of the model may be missing",
                              L"warning:text.stl ends too early: parts of the model may be missing",
-                             L"warning:cube.fbx is damaged: parts of the model may be missing"));
+                             L"warning:cube.fbx is damaged: parts of the model may be missing",
+                             L"warning:move.fbx is damaged: parts of the model may be missing"));
 }
 
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)

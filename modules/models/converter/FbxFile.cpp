@@ -1,6 +1,7 @@
 #include "FbxFile.h"
 
 #include <algorithm>
+#include <assimp/DefaultLogger.hpp>
 #include <charconv>
 #include <cmath>
 #include <cstdint>
@@ -203,8 +204,10 @@ std::vector<double> FBXVALUE::GetNumbers() const
     if (!Get<uint32_t>(bytes, 4))
         std::copy_n(data.begin(), std::min<size_t>(size, data.size()), list.begin());
     else if (uncompress(reinterpret_cast<Bytef*>(list.data()), &length,
-                        reinterpret_cast<const Bytef*>(data.data()), data.size()) != Z_OK)
+                        reinterpret_cast<const Bytef*>(data.data()), data.size()) != Z_OK) {
+        Assimp::DefaultLogger::get()->error("damaged list"); // where other damage is told, too
         return numbers;
+    }
     for (size_t i = 0; i < size; i += SizeOf(element))
         numbers.push_back(FBXVALUE{element, {&list[i], SizeOf(element)}}.GetNumber());
     return numbers;
