@@ -15,7 +15,6 @@
 #include <assimp/commonMetaData.h>
 #include <assimp/Exporter.hpp>
 #include <assimp/scene.h>
-#include <regex>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -482,9 +481,12 @@ void WriteObjFiles(const MODEL& model, const FORMAT& format, const std::string& 
     result.files[0].bytes = Keep(WriteObj(model, result.files[1].name));
     std::span<const char>& materials = result.files[1].bytes;
     // Blender shows glass only where the illumination says so.
-    static const std::regex GLASS(R"((\nd 0[\s\S]*?\nillum) \d)");
-    materials =
-        Keep(std::regex_replace(std::string(materials.begin(), materials.end()), GLASS, "$1 9"));
+    constexpr std::string_view GLASS = "\nd 0", ILLUMINATION = "\nillum ";
+    std::string text(materials.begin(), materials.end());
+    for (size_t at = 0; (at = text.find(GLASS, at)) != text.npos;)
+        if ((at = text.find(ILLUMINATION, at)) != text.npos)
+            text[at + ILLUMINATION.size()] = '9';
+    materials = Keep(std::move(text));
 }
 
 } // namespace
