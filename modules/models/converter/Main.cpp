@@ -10,6 +10,7 @@
 #include "../Protocol.h"
 #include "Amf.h"
 #include "Collada.h"
+#include "Dxf.h"
 #include "Export.h"
 #include "Fbx.h"
 #include "Files.h"
@@ -141,13 +142,6 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
     }
 }
 
-// Assimp's own colour of drawings that have none, in which lines would hardly be seen.
-bool IsGrey(const aiMesh& mesh)
-{
-    const std::span colors(mesh.mColors[0], mesh.mColors[0] ? mesh.mNumVertices : 0);
-    return std::ranges::count(colors, aiColor4D(0.6f, 0.6f, 0.6f, 0.6f)) == mesh.mNumVertices;
-}
-
 // Assimp knows strips of triangles in PLY files by name only, so they are told as faces, which are
 // cut afterwards.
 constexpr std::string_view STRIPS = "element tristrips ", TOLD = "comment strips\nelement face ";
@@ -210,7 +204,7 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
         if (hasStrips)
             CutStrips(*mesh);
-        if (isBlend || (TypeOf(name) == "dxf" && IsGrey(*mesh)))
+        if (isBlend)
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     }
     return importer.GetOrphanedScene();
@@ -329,9 +323,10 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
-    if (type == "3mf" || type == "amf" || type == "x3d") {
+    if (type == "3mf" || type == "amf" || type == "dxf" || type == "x3d") {
         MODEL model = type == "3mf"   ? ReadThreeMf()
                       : type == "amf" ? ReadAmf(file)
+                      : type == "dxf" ? ReadDxf(file)
                                       : ReadX3d(file, files);
         model.nodes[0].name = Keep(std::string(name));
         return model;

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "Model.h"
+
+#include <span>
+
+MODEL ReadDxf(std::span<const char> text);

@@ -1,0 +1,129 @@
+// Drawings from CAD.
+#include "ModelFixture.h"
+#include "TempFolder.h"
+
+#include <algorithm>
+#include <numbers>
+#include <string>
+
+namespace
+{
+
+constexpr float PI = std::numbers::pi_v<float>;
+constexpr POINT3D NONE(-1, -1, -1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
+
+// A red layer, a stick and a tree with a stick; then the drawing. Files have a line for each word.
+std::string Draw(const char* things)
+{
+    std::string text = "0 SECTION 2 TABLES 0 LAYER 2 cut 62 1 0 ENDSEC 0 SECTION 2 BLOCKS "
+                       "0 BLOCK 2 stick 10 1 20 0 0 LINE 8 0 62 0 10 1 20 0 11 2 21 0 0 ENDBLK "
+                       "0 BLOCK 2 tree 0 INSERT 2 stick 62 0 10 0 20 1 0 ENDBLK 0 ENDSEC "
+                       "0 SECTION 2 ENTITIES " +
+                       std::string(things) + " 0 ENDSEC 0 EOF ";
+    std::ranges::replace(text, ' ', '\n');
+    return text;
+}
+
+TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
+{
+    const struct {
+        const char* things;
+        float length; // of all lines
+        uint32_t faces;
+        POINT3D min, max;
+        POINT3D color;
+    } cases[] = {
+        {"0 CIRCLE 8 cut 10 5 20 3 30 1 40 2 230 -1", 4 * PI, 0, {-7, 1, -1}, {-3, 5, -1}, RED},
+        {"0 LINE 67 1 10 0 11 2", 2, 0, {0, 0, 0}, {2, 0, 0}, NONE}, // all is on the paper
+        {"0 ARC 10 0 20 0 40 1 50 270 51 90", PI, 0, {0, -1, 0}, {1, 1, 0}, NONE},
+        {"0 LWPOLYLINE 420 255 70 1 38 2 10 0 20 0 10 2 20 0 42 1 10 2 20 2 10 0 20 2",
+         6 + PI,
+         0,
+         {0, 0, 2},
+         {3, 2, 2},
+         BLUE},
+        {"0 POLYLINE 70 1 0 VERTEX 10 0 0 VERTEX 10 3 0 VERTEX 10 3 20 4 0 SEQEND",
+         12,
+         0,
+         {0, 0, 0},
+         {3, 4, 0},
+         NONE},
+        {"0 ELLIPSE 10 0 20 0 11 2 21 0 40 0.5 41 0 42 3.14159265",
+         4.84422f,
+         0,
+         {-2, 0, 0},
+         {2, 1, 0},
+         NONE},
+        {"0 SPLINE 71 2 40 0 40 0 40 0 40 1 40 1 40 1 41 1 41 0.70710678 41 1 "
+         "10 1 20 0 10 1 20 1 10 0 20 1",
+         PI / 2,
+         0,
+         {0, 0, 0},
+         {1, 1, 0},
+         NONE},
+        {"0 INSERT 2 tree 62 5 10 10 20 0 41 2 50 90", 2, 0, {9, 0, 0}, {9, 2, 0}, BLUE},
+        {"0 TEXT 1 no 10 9 0 LINE 67 1 11 9 0 LINE 60 1 11 9 0 LINE 62 3 11 1",
+         1,
+         0,
+         {0, 0, 0},
+         {1, 0, 0},
+         GREEN},
+        {"0 POLYLINE 70 64 0 VERTEX 70 192 0 VERTEX 70 192 10 1 0 VERTEX 70 192 20 1 "
+         "0 VERTEX 70 128 71 1 72 -2 73 3 0 SEQEND",
+         0,
+         1,
+         {0, 0, 0},
+         {1, 1, 0},
+         NONE},
+        {"0 POLYLINE 70 16 71 3 72 2 0 VERTEX 0 VERTEX 10 1 0 VERTEX 20 1 0 VERTEX 10 1 20 1 "
+         "0 VERTEX 20 2 0 VERTEX 10 1 20 2 0 SEQEND",
+         0,
+         2,
+         {0, 0, 0},
+         {1, 2, 0},
+         NONE},
+    };
+    const TempFolder folder;
+    for (const auto& [things, length, faces, min, max, color] : cases) {
+        SCOPED_TRACE(things);
+        folder.Write("a.dxf", Draw(things));
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("a.dxf")));
+        ASSERT_EQ(GetMeshes().size(), 1u);
+        const TOBJ3D& mesh = *GetMeshes()[0];
+        float sum = 0;
+        for (uint32_t line = 0; line < mesh.linecount; ++line)
+            sum += (mesh.points[mesh.lines[line][0]] - mesh.points[mesh.lines[line][1]]).Length();
+        EXPECT_NEAR(sum, length, 0.001f * length);
+        EXPECT_EQ(mesh.facecount, faces);
+        BOX3D box;
+        for (uint32_t i = 0; i < mesh.pointcount; ++i)
+            box.Add(mesh.points[i]);
+        EXPECT_LT((box.min - min).Length() + (box.max - max).Length(), 1e-5f);
+        const auto* const material =
+            mesh.linecount ? static_cast<const MATERIAL3D*>(mesh.linematerials[0]) : nullptr;
+        EXPECT_EQ(material ? material->diffuse : NONE, color);
+    }
+    EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
+TEST_F(ModelTest, DrawingsTellWhatIsMissing)
+{
+    const struct {
+        std::string text;
+        const wchar_t* message;
+    } cases[] = {
+        {Draw("0 TEXT 1 Hello"), L"only text"},
+        {Draw("0 LINE 11 1 0 3DSOLID 1 packed"), L"has solids"},
+        {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").size() - 6), L"ends too early"},
+    };
+    const TempFolder folder;
+    for (const auto& [text, message] : cases) {
+        folder.Write("a.dxf", text);
+        Load(folder.File("a.dxf"));
+        EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(message)));
+        context.messages.clear();
+    }
+}
+
+} // namespace
