@@ -119,6 +119,44 @@ TEST_F(ModelTest, KeepsItsSizeBesideModelsWithAnotherUnitOrNone)
     EXPECT_NEAR(besideBox / duck, 1000, 0.1);
 }
 
+// Old programs count the centre of a part, about which it turns, from another place.
+TEST_F(ModelTest, PartsOf3dsStandWhereTheirPointsAre)
+{
+    const auto bytes = [](auto... values) {
+        std::string all;
+        (all.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
+        return all;
+    };
+    const auto chunk = [&](uint16_t id, const std::string& data) {
+        return bytes(id, uint32_t(6 + data.size())) + data;
+    };
+    using SHORT = uint16_t;
+    const std::string name("part", 5);
+    const std::string points =
+        chunk(0x4110, bytes(SHORT(3), 10.f, 20.f, 30.f, 11.f, 20.f, 30.f, 10.f, 21.f, 30.f));
+    const std::string faces =
+        chunk(0x4120, bytes(SHORT(1), SHORT(0), SHORT(1), SHORT(2), SHORT(0)));
+    const std::string part = chunk(0x4000, name + chunk(0x4100, points + faces));
+    const std::string node = chunk(0xB010, name + bytes(SHORT(0), SHORT(0), SHORT(0xFFFF))) +
+                             chunk(0xB013, bytes(5.f, 6.f, 7.f));
+    const TempFolder folder;
+    folder.Write("a.3ds", chunk(0x4D4D, chunk(0x3D3D, part) + chunk(0xB000, chunk(0xB002, node))));
+    const auto getBox = [&](const std::string& file) {
+        EXPECT_TRUE(Load(file)) << file;
+        BOX3D box;
+        scene->lastChild->GetBoundingBox(&box, nullptr, nullptr, e3_FILTER_RENDERABLES);
+        return box;
+    };
+    const BOX3D box = getBox(folder.File("a.3ds"));
+    EXPECT_EQ(box.min, POINT3D(10, 20, 30));
+    EXPECT_EQ(box.max, POINT3D(11, 21, 30));
+
+    // Where a part moves, its points are from any time of the clip.
+    const BOX3D moving = getBox(MODELS + "3DS/RotatingCube.3DS");
+    const BOX3D same = getBox(MODELS + "ASE/RotatingCube.ASE");
+    EXPECT_LT((moving.min - same.min).Length() + (moving.max - same.max).Length(), 0.1f);
+}
+
 TEST_F(ModelTest, IsNamedAfterTheFileThatHasNoNameForIt)
 {
     for (const char* const file : {"STL/Spider_binary.stl", "PLY/cube.ply"}) {

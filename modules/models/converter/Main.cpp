@@ -20,6 +20,7 @@
 #include "ModelFile.h"
 #include "Obj.h"
 #include "Stl.h"
+#include "ThreeDs.h"
 #include "ThreeMf.h"
 #include "X3d.h"
 #include "Zip.h"
@@ -265,6 +266,8 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
             model.error = "the file holds no model";
         return model;
     }
+    if (type == "3ds")
+        KeepPlacesOf3ds(*scene, file);
     std::optional<FBXREADER> fbx;
     if (type == "fbx")
         fbx.emplace(file).PlaceNodes(*scene);
