@@ -59,7 +59,7 @@ INSTANTIATE_TEST_SUITE_P(
     Models, EveryFormat,
     testing::Values(MODELCASE{"OBJ/spider.obj", 734, 1312, 0, 4, 4}, // ".\" before its pictures
                     MODELCASE{"OBJ/testmixed.obj", 8, 6, 18, 1, 0},
-                    MODELCASE{"OBJ/testline.obj", 8, 0, 18, 1, 0},
+                    MODELCASE{"OBJ/testline.obj", 8, 0, 18, 0, 0},
                     MODELCASE{"Collada/duck.dae", 2108, 2144, 0, 1, 1}, // large polygons
                     MODELCASE{"Collada/human.zae", 14444, 14398, 0, 2, 1},
                     MODELCASE{"glTF2/BoxTextured-glTF-Binary/BoxTextured.glb", 8, 12, 0, 1, 1},
@@ -637,10 +637,16 @@ TEST_F(ModelTest, LinesOfDrawingsStandOutFromTheBackground)
     const TempFolder folder;
     folder.Write("a.dxf", "0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n30\n0\n"
                           "11\n1\n21\n0\n31\n0\n0\nENDSEC\n0\nEOF\n");
-    ASSERT_TRUE(Load(folder.File("a.dxf")));
-    ASSERT_EQ(GetMeshes().size(), 1u);
-    const TOBJ3D& line = *GetMeshes()[0]; // without a colour it does
-    EXPECT_FALSE(line.linecolors || line.linematerials[0]);
+    const std::string line = "usemtl a\nv 0 0 0\nv 1 0 0\nl 1 2\n";
+    folder.Write("none.obj", line);
+    folder.Write("missing.obj", "mtllib missing.mtl\n" + line);
+    for (const char* const name : {"a.dxf", "none.obj", "missing.obj"}) {
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File(name))) << name;
+        ASSERT_EQ(GetMeshes().size(), 1u) << name;
+        const TOBJ3D& mesh = *GetMeshes()[0]; // without a colour they do
+        EXPECT_FALSE(mesh.linecolors || (mesh.linematerials && mesh.linematerials[0])) << name;
+    }
 }
 
 TEST_F(ModelTest, NumbersOfPlyMayBeginLikeTheEndOfALine)

@@ -166,13 +166,20 @@ void IMPORTER::ImportMaterials(MODEL& model) const
             return scene.mMaterials[mesh->mMaterialIndex] == material && mesh->HasVertexColors(0);
         });
     };
+    // Of libraries that are missing, Assimp makes up grey materials.
+    const bool lacksLibrary =
+        type == "obj" && !(files.Mentions("mtllib") && ModelFiles::GetMissing().empty());
     for (const aiMaterial* const material : std::span(scene.mMaterials, scene.mNumMaterials)) {
         MODELMATERIAL& result = model.materials.emplace_back();
         aiString name;
         if (material->Get(AI_MATKEY_NAME, name) == aiReturn_SUCCESS)
             result.name = Keep(std::string(name.C_Str()));
-        result.values = Keep(IsMadeUp(*material, files, type) ? GetPlainValues(hasColors(material))
-                                                              : ImportValues(*material, type));
+        aiColor3D color;
+        material->Get(AI_MATKEY_COLOR_DIFFUSE, color);
+        const bool isMadeUp =
+            IsMadeUp(*material, files, type) || (lacksLibrary && color == aiColor3D(0.6f));
+        result.values =
+            Keep(isMadeUp ? GetPlainValues(hasColors(material)) : ImportValues(*material, type));
         result.usesTextureAlpha = HasTextureAlpha(*material);
 
         std::vector<MODELMAP> maps;
