@@ -255,6 +255,23 @@ TEST_F(ModelTest, SkinsWithDifferentRestPosesShareTheirBones)
     EXPECT_THAT(widths, testing::Pointwise(testing::FloatNear(1e-5f), {1.f, 1.f}));
 }
 
+TEST_F(ModelTest, FacesOfDirectXFilesAreLitByTheirNormals)
+{
+    const TempFolder folder;
+    for (const std::string corners : {"0,1,2", "0,2,1"}) {
+        folder.Write("a.x", "xof 0303txt 0032\nMesh { 3; 0.0;0.0;0.0;, 1.0;0.0;0.0;, 0.0;1.0;0.0;; "
+                            "1; 3; " +
+                                corners + ";; MeshNormals { 1; 0.0;0.0;-1.0;; 1; 3; 0,0,0;; } }\n");
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("a.x"))) << corners;
+        const TOBJ3D& mesh = *GetMeshes().at(0);
+        ASSERT_EQ(mesh.normalcount, 1u) << corners;
+        const auto corner = [&](int i) { return mesh.points[mesh.faces[0][i]]; };
+        const POINT3D front = Cross(corner(1) - corner(0), corner(2) - corner(0));
+        EXPECT_GT(Dot(front, mesh.normalpoints[0]), 0) << corners;
+    }
+}
+
 // The file names four bones and has two of them.
 TEST_F(ModelTest, WhatHangsOnAMissingBoneFollowsTheOneBeforeIt)
 {

@@ -179,6 +179,24 @@ void CutStrips(aiMesh& mesh)
     mesh.mNumFaces = unsigned(triangles.size());
 }
 
+// DirectX lights faces by their normals alone, whichever way the corners go round. Maya turns these
+// over, since it writes a mirror as the place of the whole model.
+void TurnToNormals(const aiMesh& mesh)
+{
+    for (const aiFace& face : std::span(mesh.mFaces, mesh.mNormals ? mesh.mNumFaces : 0)) {
+        const std::span corners(face.mIndices, face.mNumIndices);
+        aiVector3D front, normal, last;
+        for (const unsigned corner : corners) {
+            const aiVector3D arm = mesh.mVertices[corner] - mesh.mVertices[corners[0]];
+            front += last ^ arm;
+            last = arm;
+            normal += mesh.mNormals[corner];
+        }
+        if (front * normal < 0)
+            std::ranges::reverse(corners);
+    }
+}
+
 std::string_view TypeOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 // Of a Blender later than 3.0, which Assimp doesn't know: it says so in the first bytes, or packs
@@ -205,6 +223,8 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     for (aiMesh* const mesh : std::span(scene->mMeshes, scene->mNumMeshes)) {
         if (hasStrips)
             CutStrips(*mesh);
+        if (TypeOf(name) == "x")
+            TurnToNormals(*mesh);
         if (isBlend)
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
     }
