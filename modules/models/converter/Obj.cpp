@@ -4,8 +4,10 @@
 #include "Mesh/E3GCNumbering.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <map>
+#include <unordered_map>
 #include <utility>
 
 namespace
@@ -21,6 +23,22 @@ public:
     void Weld()
     {
         numbering = e3Number(elements.data(), uint32_t(elements.size()));
+        places.assign(numbering.firsts.size(), NONE);
+    }
+
+    // Equal elements become two again where some are unlike the first one.
+    template<class Test> void Part(const Test& isUnlike)
+    {
+        std::unordered_map<uint32_t, uint32_t> others; // by the number that they had
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            uint32_t& number = numbering.numbers[i];
+            if (!isUnlike(numbering.firsts[number], i))
+                continue;
+            const auto [other, isNew] = others.try_emplace(number, numbering.firsts.size());
+            if (isNew)
+                numbering.firsts.push_back(i);
+            number = other->second;
+        }
         places.assign(numbering.firsts.size(), NONE);
     }
 
@@ -78,6 +96,8 @@ public:
         if (sizes.empty() || !HasAll(pointCorners, points.elements.size()))
             return {};
         points.Weld();
+        if (hasSmoothing && normals.elements.empty())
+            PartSheets();
         normals.Weld();
         textures.Weld();
         MODELNODE root;
@@ -276,6 +296,28 @@ private:
 
     // False when only some corners have a normal or a texture point. Faces may also count such
     // that the file doesn't have at all.
+    // Where sheets lie on each other, as a roof on its lining, the file has points for each of
+    // them. In common ones their groups would smooth them into each other.
+    void PartSheets()
+    {
+        std::vector<POINT3D> sides(points.elements.size(), POINT3D(0, 0, 0));
+        size_t corner = 0;
+        for (const uint32_t size : sizes) {
+            const std::span face(&pointCorners[corner], size);
+            const POINT3D& start = points.elements[face[0]];
+            const POINT3D side =
+                Cross(points.elements[face[1]] - start, points.elements[face[2]] - start);
+            for (const uint32_t point : face)
+                sides[point] = sides[point] + side;
+            corner += size;
+        }
+        points.Part([&](uint32_t a, uint32_t b) {
+            constexpr float OPPOSITE = -0.9f;
+            const float lengths = std::sqrt(Dot(sides[a], sides[a]) * Dot(sides[b], sides[b]));
+            return Dot(sides[a], sides[b]) < OPPOSITE * lengths;
+        });
+    }
+
     bool AddMesh(const GROUP& group, const GROUP& next)
     {
         size_t lastFace = next.face, lastCorner = next.corner;
