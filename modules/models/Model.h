@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+constexpr std::string_view MODEL_CUT = "ends too early"; // a fault of files
 constexpr uint32_t MODEL_NONE = 0xFFFFFFFF;
 constexpr uint32_t MODEL_LEVELS = 900; // of nodes at most; a scene file holds 1000
 

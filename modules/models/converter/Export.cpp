@@ -1,13 +1,13 @@
 #include "Export.h"
 
 #include "Figures.h"
-#include "Gltf.h"
+#include "gltf/Gltf.h"
 #include "Graph/E3GCLight.h"
 #include "Keep.h"
 #include "MaterialKeys.h"
 #include "Matrix.h"
-#include "Obj.h"
-#include "Stl.h"
+#include "obj/Obj.h"
+#include "printing/Stl.h"
 #include "Vertices.h"
 
 #include <algorithm>

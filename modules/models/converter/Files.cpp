@@ -1,6 +1,6 @@
 #include "Files.h"
 
-#include "../Protocol.h"
+#include "Protocol.h"
 
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>

@@ -1,6 +1,6 @@
 #include "Zip.h"
 
-#include "../Protocol.h"
+#include "Protocol.h"
 
 #include <algorithm>
 #include <filesystem>

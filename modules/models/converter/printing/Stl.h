@@ -8,11 +8,5 @@
 #include <span>
 #include <string>
 
-struct STLFILE {
-    std::span<const char> rest;   // for Assimp: all, or the title and one triangle
-    MODELCHANNEL<POINT3D> points; // none when Assimp has all
-    bool isCut = false;
-};
-
-STLFILE ReadStl(std::span<const char> bytes);
+MODEL ReadStl(std::span<const char> file, const std::string& name, const std::string& folder);
 std::string WriteStl(const MODEL& model);

@@ -1,11 +1,11 @@
 #include "GltfFile.h"
 
-#include "../Protocol.h"
 #include "common/Saturate.h"
 #include "Files.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Keep.h"
 #include "Model.h"
+#include "Protocol.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,9 @@
 #include "Obj.h"
 
+#include "assimp_formats/Assimp.h"
+#include "assimp_formats/Import.h"
 #include "Faces.h"
+#include "Files.h"
 #include "Mesh/E3GCNumbering.h"
 
 #include <charconv>
@@ -82,6 +85,15 @@ bool HasNone(std::span<const uint32_t> corners)
 {
     return std::ranges::all_of(corners, [](uint32_t corner) { return corner == NONE; });
 }
+
+struct OBJFILE {
+    MODEL model; // without materials
+    std::vector<std::string_view> libraries;
+    std::vector<std::string_view> materials; // by number; one without a name is the default one
+
+    // A file that has one triangle in each material, and a node for each.
+    std::string MakeSample() const;
+};
 
 class READER
 {
@@ -294,8 +306,6 @@ private:
         corners = to;
     }
 
-    // False when only some corners have a normal or a texture point. Faces may also count such
-    // that the file doesn't have at all.
     // Where sheets lie on each other, as a roof on its lining, the file has points for each of
     // them. In common ones their groups would smooth them into each other.
     void PartSheets()
@@ -318,6 +328,8 @@ private:
         });
     }
 
+    // False when only some corners have a normal or a texture point. Faces may also count such
+    // that the file doesn't have at all.
     bool AddMesh(const GROUP& group, const GROUP& next)
     {
         size_t lastFace = next.face, lastCorner = next.corner;
@@ -368,8 +380,6 @@ private:
     bool hasSmoothing = false;
 };
 
-} // namespace
-
 std::string OBJFILE::MakeSample() const
 {
     std::string text;
@@ -385,9 +395,34 @@ std::string OBJFILE::MakeSample() const
     return text;
 }
 
-std::optional<OBJFILE> ReadObj(std::span<const char> bytes)
+std::optional<OBJFILE> ReadFile(std::span<const char> bytes)
 {
     constexpr std::string_view MARK = "\xEF\xBB\xBF"; // of UTF-8, with which programs may begin
     const bool hasMark = std::string_view(bytes.data(), bytes.size()).starts_with(MARK);
     return READER(bytes.subspan(hasMark ? MARK.size() : 0)).Read();
+}
+
+} // namespace
+
+std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name,
+                             const std::string& folder)
+{
+    std::optional<OBJFILE> obj = ReadFile(file);
+    if (!obj)
+        return {};
+    const ModelFiles files(name, Keep(obj->MakeSample()), folder);
+    const aiScene* const scene = LoadScene(*new Assimp::Importer, files, name);
+    if (!scene || scene->mRootNode->mNumChildren != obj->materials.size())
+        return {};
+    MODEL sample;
+    IMPORTER{*scene, files, "obj"}.ImportMaterials(sample);
+    for (const aiNode* const node : std::span(scene->mRootNode->mChildren, obj->materials.size())) {
+        if (node->mNumMeshes != 1)
+            return {};
+        obj->model.materials.push_back(
+            sample.materials[scene->mMeshes[node->mMeshes[0]]->mMaterialIndex]);
+    }
+    obj->model.pictures = std::move(sample.pictures);
+    obj->model.nodes[0].name = Keep(std::string(name));
+    return std::move(obj->model);
 }

@@ -2,11 +2,11 @@
 // knows no curves, and draws every other piece of an outline.
 #include "Dxf.h"
 
-#include "../Protocol.h"
 #include "common/Saturate.h"
 #include "Files.h"
 #include "Limits.h"
-#include "Looks.h"
+#include "printing/Looks.h"
+#include "Protocol.h"
 #include "Welding.h"
 
 #include <assimp/types.h>
@@ -251,7 +251,7 @@ public:
             else if (entity.kind == "BLOCK")
                 blocks[entity.GetText(2)] = {text, entity.GetPoint(10)};
             else if (entity.kind.empty())
-                model.fault = "ends too early";
+                model.fault = MODEL_CUT;
             if (entity.kind.empty() || entity.kind == "EOF")
                 break;
         }

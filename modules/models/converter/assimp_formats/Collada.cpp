@@ -1,10 +1,12 @@
 #include "Collada.h"
 
+#include "Assimp.h"
 #include "Files.h"
 #include "Keep.h"
 #include "Zip.h"
 
 #include <assimp/material.h>
+#include <filesystem>
 #include <pugixml.hpp>
 #include <sstream>
 #include <string_view>
@@ -69,6 +71,15 @@ bool AddMaterial(const pugi::xml_node& collada)
     return true;
 }
 
+// Of the model in an archive; its pictures lie beside it.
+std::string FindZippedCollada()
+{
+    pugi::xml_document manifest;
+    manifest.load_string(Unzip("manifest.xml").c_str());
+    const std::string name = DecodeAddress(manifest.child_value("dae_root"));
+    return name.empty() ? FindZipped(".dae") : name;
+}
+
 } // namespace
 
 COLLADAFILE ReadCollada(std::span<const char> text)
@@ -91,10 +102,12 @@ COLLADAFILE ReadCollada(std::span<const char> text)
     return file;
 }
 
-std::string FindZippedCollada()
+MODEL ReadZippedCollada(const std::string& name, const std::string& folder)
 {
-    pugi::xml_document manifest;
-    manifest.load_string(Unzip("manifest.xml").c_str());
-    const std::string name = DecodeAddress(manifest.child_value("dae_root"));
-    return name.empty() ? FindZipped(".dae") : name;
+    const std::filesystem::path model = FindZippedCollada();
+    MODEL result = ReadWithAssimp(Keep(Unzip(model)),
+                                  std::filesystem::path(name).replace_extension("dae"), folder);
+    for (MODELPICTURE& picture : result.pictures)
+        picture.bytes = Keep(Unzip(model.parent_path() / picture.name));
+    return result;
 }

@@ -1,5 +1,6 @@
 #include "Stl.h"
 
+#include "assimp_formats/Assimp.h"
 #include "Faces.h"
 #include "Foundation/E3GCWorkers.h"
 #include "Keep.h"
@@ -32,6 +33,12 @@ bool IsText(std::span<const char> bytes)
     constexpr size_t SOON = START + 10 * sizeof(TRIANGLE);
     return !memchr(bytes.data(), 0, std::min(bytes.size(), SOON));
 }
+
+struct STLFILE {
+    std::span<const char> rest;   // for Assimp: all, or the title and one triangle
+    MODELCHANNEL<POINT3D> points; // none when Assimp has all
+    bool isCut = false;
+};
 
 // Assimp knows small letters only, and refuses numbers that are cut off.
 STLFILE ReadText(std::string_view text)
@@ -73,35 +80,7 @@ std::string WithCount(std::span<const char> bytes, uint32_t count)
     return file;
 }
 
-} // namespace
-
-std::string WriteStl(const MODEL& model)
-{
-    std::string bytes(TITLE + sizeof(uint32_t), '\0');
-    uint32_t count = 0;
-    for (const MODELNODE& node : model.nodes) {
-        if (node.mesh == MODEL_NONE)
-            continue;
-        const auto& [points, corners] = model.meshes[node.mesh].points;
-        const bool isMirrored =
-            ToColumns(node.matrix).Determinant() < 0; // which would turn it inside out
-        for (size_t i = 0; i < corners.size(); i += 3, ++count) {
-            TRIANGLE triangle{};
-            auto& [a, b, c] = triangle.points;
-            a = node.matrix.PointTransform(points[corners[i]]);
-            b = node.matrix.PointTransform(points[corners[i + (isMirrored ? 2 : 1)]]);
-            c = node.matrix.PointTransform(points[corners[i + (isMirrored ? 1 : 2)]]);
-            const POINT3D normal = Cross(b - a, c - a);
-            if (const float length = std::sqrt(Dot(normal, normal)); length > 0)
-                triangle.normal = normal * (1 / length);
-            bytes.append(reinterpret_cast<const char*>(&triangle), sizeof triangle);
-        }
-    }
-    memcpy(&bytes[TITLE], &count, sizeof count);
-    return bytes;
-}
-
-STLFILE ReadStl(std::span<const char> bytes)
+STLFILE ReadFile(std::span<const char> bytes)
 {
     if (bytes.size() < START + sizeof(TRIANGLE) || IsText(bytes))
         return ReadText({bytes.data(), bytes.size()});
@@ -158,4 +137,42 @@ STLFILE ReadStl(std::span<const char> bytes)
     file.rest = Keep(std::move(sample));
     file.points = {Keep(std::move(points)), Keep(std::move(corners))};
     return file;
+}
+
+} // namespace
+
+std::string WriteStl(const MODEL& model)
+{
+    std::string bytes(TITLE + sizeof(uint32_t), '\0');
+    uint32_t count = 0;
+    for (const MODELNODE& node : model.nodes) {
+        if (node.mesh == MODEL_NONE)
+            continue;
+        const auto& [points, corners] = model.meshes[node.mesh].points;
+        const bool isMirrored =
+            ToColumns(node.matrix).Determinant() < 0; // which would turn it inside out
+        for (size_t i = 0; i < corners.size(); i += 3, ++count) {
+            TRIANGLE triangle{};
+            auto& [a, b, c] = triangle.points;
+            a = node.matrix.PointTransform(points[corners[i]]);
+            b = node.matrix.PointTransform(points[corners[i + (isMirrored ? 2 : 1)]]);
+            c = node.matrix.PointTransform(points[corners[i + (isMirrored ? 1 : 2)]]);
+            const POINT3D normal = Cross(b - a, c - a);
+            if (const float length = std::sqrt(Dot(normal, normal)); length > 0)
+                triangle.normal = normal * (1 / length);
+            bytes.append(reinterpret_cast<const char*>(&triangle), sizeof triangle);
+        }
+    }
+    memcpy(&bytes[TITLE], &count, sizeof count);
+    return bytes;
+}
+
+MODEL ReadStl(std::span<const char> file, const std::string& name, const std::string& folder)
+{
+    const STLFILE stl = ReadFile(file);
+    MODEL model = ReadWithAssimp(stl.rest, name, folder);
+    if (!stl.points.corners.empty() && !model.meshes.empty())
+        model.meshes[0].points = stl.points; // the one size and the one material stand for all
+    model.fault = stl.isCut ? MODEL_CUT : "";
+    return model;
 }

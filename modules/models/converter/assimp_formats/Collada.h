@@ -1,6 +1,8 @@
 // Collada files are mended before Assimp reads them, where it fails at what they say.
 #pragma once
 
+#include "Model.h"
+
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -12,5 +14,5 @@ struct COLLADAFILE {
 
 COLLADAFILE ReadCollada(std::span<const char> text);
 
-// The name of the model when this program's input is an archive; its pictures lie beside it.
-std::string FindZippedCollada();
+// From an archive, which is this program's input.
+MODEL ReadZippedCollada(const std::string& name, const std::string& folder);

@@ -9,18 +9,10 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
-struct OBJFILE {
-    MODEL model; // without materials
-    std::vector<std::string_view> libraries;
-    std::vector<std::string_view> materials; // by number; one without a name is the default one
-
-    // A file that has one triangle in each material, and a node for each.
-    std::string MakeSample() const;
-};
-
-std::optional<OBJFILE> ReadObj(std::span<const char> bytes);
+// Nothing when Assimp has to read all.
+std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name,
+                             const std::string& folder);
 
 // The parts of the model where their nodes' matrices say, without parents. The library has the
 // materials, by the names that they have here.
