@@ -870,8 +870,10 @@ TEST_F(ModelTest, ObjKeepsGroupsSmoothingAndAllWaysToCountPoints)
         {"vt 0 0\ng a\nf 1/1 2/1 3/1\ng b\nf 1 2 5\ng c\r\nf 1/1/ 3/1/ 4/1/\r\n", 2, 6, 2, 0},
         {"vt 0 0\nf 1/1 2 3\n", 1, 3, 1, 0}, // only one corner has a texture point
         {"l 1 2 3\nf 1 2 3 4\n", 1, 4, 1, 2},
-        {"vn 0 0 1\nf 1/1/1 2/2/1 3/3/1\n", 1, 3, 1, 0},      // the file has no texture points
-        {square + "s 1\nf 1 2 3 4\nf 9 8 7 6\n", 1, 8, 2, 0}, // a sheet and its lining
+        {"vn 0 0 1\nf 1/1/1 2/2/1 3/3/1\n", 1, 3, 1, 0}, // the file has no texture points
+        // A sheet, its lining and a rim without a width
+        {square + "s 1\nf 1 2 3 4\nf 9 8 7 6\nf 1 2 7 6\n", 1, 8, 2, 0},
+        {square + "s off\nf 1 2 3 4\nf 9 8 7 6\n", 1, 4, 2, 0},
         {square + "s 1\nf 1 2 3\nf 6 8 9\n", 1, 4, 2, 0},
     };
     for (const CASE& expected : cases) {

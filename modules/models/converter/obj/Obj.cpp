@@ -108,8 +108,6 @@ public:
         if (sizes.empty() || !HasAll(pointCorners, points.elements.size()))
             return {};
         points.Weld();
-        if (hasSmoothing && normals.elements.empty())
-            PartSheets();
         normals.Weld();
         textures.Weld();
         MODELNODE root;
@@ -117,6 +115,9 @@ public:
         root.matrix = MATRIX3D(FROMYUP, 12);
         file.model.nodes.push_back(root);
         groups.push_back({{}, sizes.size(), pointCorners.size()});
+        DropFlatFaces();
+        if (hasSmoothing && normals.elements.empty())
+            PartSheets();
         for (size_t i = 0; i + 1 < groups.size(); ++i)
             if (!AddMesh(groups[i], groups[i + 1]))
                 return {};
@@ -285,10 +286,17 @@ private:
     }
 
     // Faces that lie in less than three places don't count.
-    void DropFlatFaces(const GROUP& group, size_t& faces, size_t& corners)
+    void DropFlatFaces()
     {
-        size_t from = group.corner, to = group.corner, kept = group.face;
-        for (size_t face = group.face; face < faces; ++face) {
+        size_t from = 0, to = 0, kept = 0;
+        auto group = groups.begin();
+        for (size_t face = 0;; ++face) {
+            for (; group != groups.end() && group->face == face; ++group) {
+                group->face = kept;
+                group->corner = to;
+            }
+            if (face == sizes.size())
+                return;
             const uint32_t size = sizes[face];
             const size_t first = std::exchange(from, from + size);
             const auto place = [&](uint32_t point) { return points.GetNumber(point); };
@@ -302,24 +310,27 @@ private:
             to += size;
             ++kept;
         }
-        faces = kept;
-        corners = to;
     }
 
-    // Where sheets lie on each other, as a roof on its lining, the file has points for each of
-    // them. In common ones their groups would smooth them into each other.
+    // Where smooth sheets lie on each other, as a roof on its lining, the file has points for each
+    // of them. In common ones their groups would smooth them into each other.
     void PartSheets()
     {
         std::vector<POINT3D> sides(points.elements.size(), POINT3D(0, 0, 0));
         size_t corner = 0;
-        for (const uint32_t size : sizes) {
-            const std::span face(&pointCorners[corner], size);
-            const POINT3D& start = points.elements[face[0]];
-            const POINT3D side =
-                Cross(points.elements[face[1]] - start, points.elements[face[2]] - start);
-            for (const uint32_t point : face)
+        for (size_t face = 0; face < groups.back().face; ++face) {
+            const std::span its(&pointCorners[corner], sizes[face]);
+            corner += its.size();
+            if (!smoothings[face])
+                continue;
+            const auto arm = [&](size_t i) {
+                return points.elements[its[i]] - points.elements[its[0]];
+            };
+            POINT3D side(0, 0, 0);
+            for (size_t i = 2; i < its.size(); ++i)
+                side = side + Cross(arm(i - 1), arm(i));
+            for (const uint32_t point : its)
                 sides[point] = sides[point] + side;
-            corner += size;
         }
         points.Part([&](uint32_t a, uint32_t b) {
             constexpr float OPPOSITE = -0.9f;
@@ -332,15 +343,13 @@ private:
     // that the file doesn't have at all.
     bool AddMesh(const GROUP& group, const GROUP& next)
     {
-        size_t lastFace = next.face, lastCorner = next.corner;
-        DropFlatFaces(group, lastFace, lastCorner);
-        if (lastFace == group.face)
+        if (next.face == group.face)
             return true;
         const auto faces = [&](const e3_LARGEARRAY<uint32_t>& values) {
-            return KeepValues({values.begin() + group.face, values.begin() + lastFace});
+            return KeepValues({values.begin() + group.face, values.begin() + next.face});
         };
         const auto corners = [&](const CORNERS& all) {
-            return std::span(&all[group.corner], lastCorner - group.corner);
+            return std::span(&all[group.corner], next.corner - group.corner);
         };
         MODELMESH mesh;
         mesh.name = group.name;
