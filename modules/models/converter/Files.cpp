@@ -71,34 +71,25 @@ void DropMisleadingLines(std::span<char> letters)
     }
 }
 
-// Hides parts of FBX files in Assimp's own copy, since a second one would take as much memory as
-// the file: the clips, which it would read all the same, and the materials of faces where there are
-// no materials. Then some have a number for each face, of which it would make as many meshes.
-class FbxStream final : public Assimp::MemoryIOStream
+// Assimp would read the clips of FBX files all the same. They are hidden in its own copy, since a
+// second one would take as much memory as the file.
+class WithoutClips final : public Assimp::MemoryIOStream
 {
 public:
-    FbxStream(std::span<const char> bytes, bool hasMaterials)
-        : MemoryIOStream(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()),
-          hasMaterials(hasMaterials)
-    {
-    }
+    using MemoryIOStream::MemoryIOStream;
 
     size_t Read(void* to, size_t size, size_t count) override
     {
         // In files of text, and in packed ones.
-        constexpr std::string_view HIDDEN[] = {"AnimationStack:", "\16AnimationStack",
-                                               "LayerElementMaterial:", "\24LayerElementMaterial"};
+        constexpr std::string_view CLIPS[] = {"AnimationStack:", "\16AnimationStack"};
         const size_t got = MemoryIOStream::Read(to, size, count);
         char* const letters = static_cast<char*>(to);
         const std::string_view text(letters, size * got);
-        for (const std::string_view name : std::span(HIDDEN).first(hasMaterials ? 2 : 4))
+        for (const std::string_view name : CLIPS)
             for (size_t at = 0; (at = text.find(name, at)) != text.npos;)
                 letters[at + 1] = '_';
         return got;
     }
-
-private:
-    const bool hasMaterials;
 };
 
 constexpr const char* PICTUREFOLDERS[] = {"textures", "texture", "materials/textures",
@@ -183,11 +174,10 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
     if (strpbrk(mode, "wa+"))
         return nullptr;
     if (model == name) {
-        // A material is called so in files of text, and in packed ones.
+        const auto* const start = reinterpret_cast<const uint8_t*>(bytes.data());
         if (model.ends_with(".fbx"))
-            return new FbxStream(bytes, Mentions("Material::") || Mentions("\1Material"));
-        return new Assimp::MemoryIOStream(reinterpret_cast<const uint8_t*>(bytes.data()),
-                                          bytes.size());
+            return new WithoutClips(start, bytes.size());
+        return new Assimp::MemoryIOStream(start, bytes.size());
     }
     const std::string path = Find(name);
     Assimp::IOStream* const file = path.empty() ? nullptr : disk.Open(path.c_str(), mode);

@@ -130,6 +130,11 @@ aiScene* LoadScene(Assimp::Importer& importer, const ModelFiles& files, const st
     importer.SetProgressHandler(new Progress);
     importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, !name.ends_with(".bvh"));
     importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false); // as nodes
+    // Without materials, faces of FBX files may still have a number each, of which Assimp would
+    // make as many meshes. A material is called so in files of text, and in packed ones.
+    if (name.ends_with(".fbx"))
+        importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_READ_MATERIALS,
+                                 files.Mentions("Material::") || files.Mentions("\1Material"));
     const aiScene* const scene = importer.ReadFile(name, aiProcess_GenUVCoords);
     if (!scene || !scene->mRootNode)
         return nullptr;
