@@ -255,20 +255,25 @@ TEST_F(ModelTest, SkinsWithDifferentRestPosesShareTheirBones)
     EXPECT_THAT(widths, testing::Pointwise(testing::FloatNear(1e-5f), {1.f, 1.f}));
 }
 
+// The normal of the third face is the wrong way round.
 TEST_F(ModelTest, FacesOfDirectXFilesAreLitByTheirNormals)
 {
     const TempFolder folder;
-    for (const std::string corners : {"0,1,2", "0,2,1"}) {
+    for (const std::string corners : {"3; 0,1,2;", "3; 0,2,1;"}) {
         folder.Write("a.x", "xof 0303txt 0032\nMesh { 3; 0.0;0.0;0.0;, 1.0;0.0;0.0;, 0.0;1.0;0.0;; "
-                            "1; 3; " +
-                                corners + ";; MeshNormals { 1; 0.0;0.0;-1.0;; 1; 3; 0,0,0;; } }\n");
+                            "3; " +
+                                corners + ',' + corners + ',' + corners +
+                                "; MeshNormals { 2; 0.0;0.0;-1.0;, 0.0;0.0;1.0;; "
+                                "3; 3; 0,0,0;, 3; 0,0,0;, 3; 1,1,1;; } }\n");
         scene.reset(new TSCENE3D(nullptr));
         ASSERT_TRUE(Load(folder.File("a.x"))) << corners;
         const TOBJ3D& mesh = *GetMeshes().at(0);
         ASSERT_EQ(mesh.normalcount, 1u) << corners;
-        const auto corner = [&](int i) { return mesh.points[mesh.faces[0][i]]; };
-        const POINT3D front = Cross(corner(1) - corner(0), corner(2) - corner(0));
-        EXPECT_GT(Dot(front, mesh.normalpoints[0]), 0) << corners;
+        for (uint32_t face = 0; face < 3; ++face) {
+            const auto corner = [&](int i) { return mesh.points[mesh.faces[face][i]]; };
+            const POINT3D front = Cross(corner(1) - corner(0), corner(2) - corner(0));
+            EXPECT_GT(Dot(front, mesh.normalpoints[0]), 0) << corners;
+        }
     }
 }
 

@@ -60,22 +60,29 @@ void PutUsedCoordinatesFirst(const aiScene& scene)
     }
 }
 
-// DirectX lights faces by their normals alone, whichever way the corners go round. Maya turns these
-// over, since it writes a mirror as the place of the whole model.
-void TurnToNormals(const aiMesh& mesh)
+// DirectX lights faces by their normals alone, whichever way the corners go round. Maya turns all
+// of them over, since it writes a mirror as the place of the whole model. Some programs turn over a
+// few normals.
+void AgreeOnSides(const aiMesh& mesh)
 {
-    for (const aiFace& face : std::span(mesh.mFaces, mesh.mNormals ? mesh.mNumFaces : 0)) {
-        const std::span corners(face.mIndices, face.mNumIndices);
+    const std::span faces(mesh.mFaces, mesh.mNormals ? mesh.mNumFaces : 0);
+    const auto disagrees = [&](const aiFace& face) {
         aiVector3D front, normal, last;
-        for (const unsigned corner : corners) {
-            const aiVector3D arm = mesh.mVertices[corner] - mesh.mVertices[corners[0]];
+        for (const unsigned corner : std::span(face.mIndices, face.mNumIndices)) {
+            const aiVector3D arm = mesh.mVertices[corner] - mesh.mVertices[face.mIndices[0]];
             front += last ^ arm;
             last = arm;
             normal += mesh.mNormals[corner];
         }
-        if (front * normal < 0)
-            std::ranges::reverse(corners);
-    }
+        return front * normal < 0;
+    };
+    if (std::ranges::count_if(faces, disagrees) > std::ssize(faces) / 2)
+        for (const aiFace& face : faces)
+            std::reverse(face.mIndices, face.mIndices + face.mNumIndices);
+    for (const aiFace& face : faces)
+        if (disagrees(face)) // no other face has these corners
+            for (const unsigned corner : std::span(face.mIndices, face.mNumIndices))
+                mesh.mNormals[corner] = aiVector3D() - mesh.mNormals[corner]; // without -0
 }
 
 // Of a Blender later than 3.0, which Assimp doesn't know: it says so in the first bytes, or packs
@@ -117,7 +124,7 @@ void Mend(const aiScene& scene, std::string_view type, std::span<const char> fil
         CutStrips(scene, mended);
     for (aiMesh* const mesh : std::span(scene.mMeshes, scene.mNumMeshes))
         if (type == "x")
-            TurnToNormals(*mesh);
+            AgreeOnSides(*mesh);
         else if (type == "blend") // it shows colours of corners only on demand
             std::fill(std::begin(mesh->mColors), std::end(mesh->mColors), nullptr);
 }
