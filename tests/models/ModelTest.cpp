@@ -591,7 +591,7 @@ TEST_F(MaterialTest, FindsItsPicturesInFoldersNearTheModel)
             const MATERIAL3D& material =
                 Read((place + "a.obj").c_str(), // begins as programs for Windows do
                      "\xEF\xBB\xBFmtllib a.mtl\nv 0 0 0\nv 1 0 0\n"
-                     "v 0 1 0\nusemtl a\nf 1 2 3\n");
+                     "v 0 1 0\nusemtl a\nf 1 2 3\nl 1 2\n");
             EXPECT_TRUE(material.maps[MAP_DIFFUSE].picture) << place << name;
         }
 }

@@ -65,10 +65,14 @@ std::span<const char> MapModel()
     return {static_cast<const char*>(bytes), size_t(status.st_size)};
 }
 
-// The model; text of two bytes a letter comes in UTF-8, because Assimp reads nothing from it.
+// The model; text of two bytes a letter comes in UTF-8, because Assimp reads nothing from it. Nor
+// does it always know the mark with which programs for Windows begin.
 std::span<const char> MapText()
 {
+    constexpr std::string_view MARK = "\xEF\xBB\xBF";
     const std::span<const char> model = MapModel();
+    if (std::string_view(model.data(), model.size()).starts_with(MARK))
+        return model.subspan(MARK.size());
     const std::string_view start(model.data(), std::min<size_t>(model.size(), 4));
     const bool isLittle = start.starts_with("\xFF\xFE") && start.ends_with('\0');
     const bool isBig = start.starts_with(std::string_view("\xFE\xFF\0", 3));

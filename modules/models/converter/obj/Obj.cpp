@@ -404,19 +404,12 @@ std::string OBJFILE::MakeSample() const
     return text;
 }
 
-std::optional<OBJFILE> ReadFile(std::span<const char> bytes)
-{
-    constexpr std::string_view MARK = "\xEF\xBB\xBF"; // of UTF-8, with which programs may begin
-    const bool hasMark = std::string_view(bytes.data(), bytes.size()).starts_with(MARK);
-    return READER(bytes.subspan(hasMark ? MARK.size() : 0)).Read();
-}
-
 } // namespace
 
 std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name,
                              const std::string& folder)
 {
-    std::optional<OBJFILE> obj = ReadFile(file);
+    std::optional<OBJFILE> obj = READER(file).Read();
     if (!obj)
         return {};
     const ModelFiles files(name, Keep(obj->MakeSample()), folder);
