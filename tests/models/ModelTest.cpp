@@ -450,8 +450,11 @@ TEST_F(MaterialTest, LooksLikeTheScenesOwnWhereTheFileHasNone)
     const std::string stl = std::string(80, ' ') + std::string("\1\0\0\0", 4) +
                             std::string(reinterpret_cast<const char*>(numbers), sizeof numbers) +
                             std::string("\0\x80", 2);
+    folder.Write("b.mtl", "newmtl red\nKd 1 0 0\n");
     const std::pair<const char*, std::string> files[] = {
         {"a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"},
+        {"b.obj", // Blender names none with an empty name
+         "mtllib b.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl \nf 1 2 3\nusemtl red\nf 1 2 3\n"},
         {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
         {"a.ply", ply + face + "0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n"},
         {"a.stl", "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\n"

@@ -418,11 +418,14 @@ std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name
         return {};
     MODEL sample;
     IMPORTER{*scene, files, "obj"}.ImportMaterials(sample);
-    for (const aiNode* const node : std::span(scene->mRootNode->mChildren, obj->materials.size())) {
-        if (node->mNumMeshes != 1)
+    for (const std::string_view material : obj->materials) {
+        const aiNode& node = *scene->mRootNode->mChildren[obj->model.materials.size()];
+        if (node.mNumMeshes != 1)
             return {};
+        // What has none beside others would get the last one. The first is that of nothing.
+        const bool hasNone = material.empty() && obj->materials.size() > 1;
         obj->model.materials.push_back(
-            sample.materials[scene->mMeshes[node->mMeshes[0]]->mMaterialIndex]);
+            sample.materials[hasNone ? 0 : scene->mMeshes[node.mMeshes[0]]->mMaterialIndex]);
     }
     obj->model.pictures = std::move(sample.pictures);
     obj->model.nodes[0].name = Keep(std::string(name));
