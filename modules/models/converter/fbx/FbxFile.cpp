@@ -196,19 +196,18 @@ std::vector<double> FBXVALUE::GetNumbers() const
     const char element = char(type - 'a' + 'A');
     const std::string_view data = bytes.substr(std::min<size_t>(bytes.size(), 12));
     const uint64_t size = uint64_t(Get<uint32_t>(bytes)) * SizeOf(element);
-    std::vector<double> numbers;
-    if (size > data.size() * MOSTSQUEEZED)
-        return numbers;
-    std::vector<char> list(size);
-    uLongf length = size;
-    if (!Get<uint32_t>(bytes, 4))
-        std::copy_n(data.begin(), std::min<size_t>(size, data.size()), list.begin());
+    const bool isPacked = Get<uint32_t>(bytes, 4);
+    std::vector<char> list(size <= data.size() * (isPacked ? MOSTSQUEEZED : 1) ? size : 0);
+    uLongf length = list.size();
+    if (!isPacked)
+        std::copy_n(data.begin(), length, list.begin());
     else if (uncompress(reinterpret_cast<Bytef*>(list.data()), &length,
-                        reinterpret_cast<const Bytef*>(data.data()), data.size()) != Z_OK) {
+                        reinterpret_cast<const Bytef*>(data.data()), data.size()) != Z_OK)
+        list.clear();
+    if (list.size() < size)
         Assimp::DefaultLogger::get()->error("damaged list"); // where other damage is told, too
-        return numbers;
-    }
-    for (size_t i = 0; i < size; i += SizeOf(element))
+    std::vector<double> numbers;
+    for (size_t i = 0; i < list.size(); i += SizeOf(element))
         numbers.push_back(FBXVALUE{element, {&list[i], SizeOf(element)}}.GetNumber());
     return numbers;
 }
