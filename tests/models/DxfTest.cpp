@@ -12,12 +12,15 @@ namespace
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr POINT3D NONE(-1, -1, -1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
 
-// A red layer, a stick and a tree with a stick; then the drawing. Files have a line for each word.
+// Layers, a stick and a tree with a stick; then the drawing, in inches. Files have a line for each
+// word.
 std::string Draw(const char* things)
 {
-    std::string text = "0 SECTION 2 TABLES 0 LAYER 2 cut 62 1 0 ENDSEC 0 SECTION 2 BLOCKS "
+    std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 0 ENDSEC 0 SECTION 2 TABLES "
+                       "0 LAYER 2 Cut 62 1 0 LAYER 2 off 62 -3 0 LAYER 2 frozen 70 1 0 ENDSEC "
+                       "0 SECTION 2 BLOCKS "
                        "0 BLOCK 2 stick 10 1 20 0 0 LINE 8 0 62 0 10 1 20 0 11 2 21 0 0 ENDBLK "
-                       "0 BLOCK 2 tree 0 INSERT 2 stick 62 0 10 0 20 1 0 ENDBLK 0 ENDSEC "
+                       "0 BLOCK 2 Tree 0 INSERT 2 stick 62 0 10 0 20 1 0 ENDBLK 0 ENDSEC "
                        "0 SECTION 2 ENTITIES " +
                        std::string(things) + " 0 ENDSEC 0 EOF ";
     std::ranges::replace(text, ' ', '\n');
@@ -48,7 +51,7 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
          {0, 0, 0},
          {3, 4, 0},
          NONE},
-        {"0 ELLIPSE 10 0 20 0 11 2 21 0 40 0.5 41 0 42 3.14159265",
+        {"0 ELLIPSE 10 0 20 0 11 2 21 0 40 0.5 41 0 42 3.14159265 230 2",
          4.84422f,
          0,
          {-2, 0, 0},
@@ -62,6 +65,36 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
          {1, 1, 0},
          NONE},
         {"0 INSERT 2 tree 62 5 10 10 20 0 41 2 50 90", 2, 0, {9, 0, 0}, {9, 2, 0}, BLUE},
+        {"0 INSERT 2 tree 70 3 71 2 44 5 45 4 43 9", 6, 0, {0, 1, 0}, {11, 5, 0}, NONE},
+        {"0 DIMENSION 2 tree 10 7 12 2", 1, 0, {2, 1, 0}, {3, 1, 0}, NONE},
+        {"0 HELIX 71 1 40 0 40 0 40 1 40 1 10 0 10 2 10 9 40 7 41 5",
+         2,
+         0,
+         {0, 0, 0},
+         {2, 0, 0},
+         NONE},
+        {"0 MLINE 71 2 11 0 13 1 23 1 74 2 41 1 41 9 74 2 41 2 41 9 "
+         "11 8 13 -1 23 1 74 2 41 1 41 9 74 2 41 2 41 9",
+         20,
+         0,
+         {1, 1, 0},
+         {7, 2, 0},
+         NONE},
+        {"0 POINT 10 1 20 2 0 POINT 10 3 20 4", 0, 0, {1, 2, 0}, {3, 4, 0}, NONE},
+        {"0 SOLID 230 -1 10 0 11 1 12 0 22 1 13 1 23 1", 0, 1, {-1, 0, 0}, {0, 1, 0}, NONE},
+        {"0 LINE 39 2 11 1", 1, 1, {0, 0, 0}, {1, 0, 2}, NONE}, // a wall
+        {"0 MESH 10 0 10 1 10 0 20 1 93 8 90 3 90 0 90 1 90 2 90 3 90 2 90 1 90 0 94 1 90 0 90 1",
+         0,
+         2,
+         {0, 0, 0},
+         {1, 1, 0},
+         NONE},
+        {"0 LINE 8 off 11 9 0 INSERT 8 frozen 2 tree 0 INSERT 8 off 2 tree 0 LINE 11 1",
+         1,
+         0,
+         {0, 0, 0},
+         {1, 0, 0},
+         NONE},
         {"0 TEXT 1 no 10 9 0 LINE 67 1 11 9 0 LINE 60 1 11 9 0 LINE 62 3 11 1",
          1,
          0,
@@ -103,8 +136,23 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
         const auto* const material =
             mesh.linecount ? static_cast<const MATERIAL3D*>(mesh.linematerials[0]) : nullptr;
         EXPECT_EQ(material ? material->diffuse : NONE, color);
+        EXPECT_FLOAT_EQ(scene->unitScale, 0.0254f);
     }
     EXPECT_THAT(context.messages, testing::IsEmpty());
+}
+
+TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", Draw("0 LINE 10 5400321.25 11 5400321.75"));
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    const TOBJ3D& mesh = *GetMeshes().at(0);
+    EXPECT_EQ((mesh.points[0] - mesh.points[1]).Length(), 0.5f);
+    MATRIX3D world;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (node->object.get() == &mesh)
+            node->GetWorldMatrix(&world, 0);
+    EXPECT_EQ(world.m[3][0] + mesh.points[0].x, 5400321.25);
 }
 
 TEST_F(ModelTest, DrawingsTellWhatIsMissing)

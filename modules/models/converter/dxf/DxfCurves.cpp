@@ -1,0 +1,123 @@
+#include "DxfCurves.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace
+{
+
+constexpr double DEGREE = std::numbers::pi / 180, TURN = 360 * DEGREE;
+
+// Of an ellipse, with both ends.
+void AddArc(PATH& path, const VECTOR& center, const VECTOR& x, const VECTOR& y, double start,
+            double turn)
+{
+    constexpr double STEP = TURN / 72;
+    const int count = std::max(int(std::ceil(std::abs(turn) / STEP)), 1);
+    for (int i = 0; i <= count; ++i) {
+        const double angle = start + turn * i / count;
+        path.push_back(center + x * std::cos(angle) + y * std::sin(angle));
+    }
+}
+
+} // namespace
+
+MATRIX GetPlane(const VECTOR& z)
+{
+    constexpr double STEEP = 1. / 64;
+    const bool isSteep = std::abs(z.x) < STEEP && std::abs(z.y) < STEEP;
+    const VECTOR x = ((isSteep ? VECTOR(0, 1, 0) : VECTOR(0, 0, 1)) ^ z).NormalizeSafe();
+    const VECTOR y = z ^ x;
+    return {x.x, y.x, z.x, 0, x.y, y.y, z.y, 0, x.z, y.z, z.z, 0, 0, 0, 0, 1};
+}
+
+PATH GetOutline(std::span<const ENTITY> corners, bool isClosed)
+{
+    PATH path;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const VECTOR at = corners[i].GetPoint(10);
+        const double bulge = corners[i].Get(42);
+        if (bulge == 0 || (i + 1 == corners.size() && !isClosed)) {
+            path.push_back(at);
+            continue;
+        }
+        const VECTOR way = corners[(i + 1) % corners.size()].GetPoint(10) - at;
+        const VECTOR left(-way.y, way.x, 0);
+        const VECTOR toCenter = way * 0.5 + left * ((1 / bulge - bulge) / 4);
+        AddArc(path, at + toCenter, -toCenter, {toCenter.y, -toCenter.x, 0}, 0,
+               4 * std::atan(bulge));
+    }
+    if (isClosed && !path.empty())
+        path.push_back(path[0]);
+    return path;
+}
+
+PATH GetArc(const ENTITY& entity)
+{
+    const bool isEllipse = entity.kind == "ELLIPSE";
+    const VECTOR x = isEllipse ? entity.GetPoint(11) : VECTOR(entity.Get(40), 0, 0);
+    const VECTOR y = isEllipse ? (entity.GetNormal() ^ x) * entity.Get(40) : VECTOR(0, x.x, 0);
+    const double start = isEllipse ? entity.Get(41) : entity.Get(50) * DEGREE;
+    const double end = isEllipse ? entity.Get(42) : entity.Get(51) * DEGREE;
+    constexpr double NOTHING = 1e-5; // files round; the same ends are those of a whole one
+    const double turn = std::fmod(end - start, TURN);
+    PATH path;
+    AddArc(path, entity.GetPoint(10), x, y, start, turn > NOTHING ? turn : turn + TURN);
+    return path;
+}
+
+PATH GetSpline(const ENTITY& entity)
+{
+    constexpr int STEPS = 24; // between two knots
+    constexpr double HIGHESTDEGREE = 25;
+    PATH points = entity.GetPoints(10);
+    if (entity.kind == "HELIX" && !points.empty())
+        points.pop_back(); // of its axis
+    const std::vector<double> knots = entity.GetAll(40);
+    std::vector<double> weights = entity.GetAll(41);
+    if (weights.size() < points.size())
+        weights.assign(points.size(), 1);
+    const auto degree = size_t(std::clamp(entity.Get(71), 1., HIGHESTDEGREE));
+    if (points.size() <= degree || knots.size() <= points.size() + degree)
+        return entity.GetPoints(11); // it leads through these
+    PATH path;
+    for (size_t last = degree; last < points.size(); ++last)
+        for (int step = 0; step <= STEPS && knots[last] < knots[last + 1]; ++step) {
+            const double time = std::lerp(knots[last], knots[last + 1], double(step) / STEPS);
+            const size_t first = last - degree;
+            PATH sums;
+            std::vector<double> sumsOfWeights;
+            for (size_t i = first; i <= last; ++i) {
+                sums.push_back(points[i] * weights[i]);
+                sumsOfWeights.push_back(weights[i]);
+            }
+            for (size_t round = 1; round <= degree; ++round)
+                for (size_t i = degree; i >= round; --i) {
+                    const double start = knots[first + i], end = knots[last + 1 + i - round];
+                    const double part = (time - start) / (end - start);
+                    sums[i] = sums[i - 1] * (1 - part) + sums[i] * part;
+                    sumsOfWeights[i] = std::lerp(sumsOfWeights[i - 1], sumsOfWeights[i], part);
+                }
+            path.push_back(sums[degree] / sumsOfWeights[degree]);
+        }
+    return path;
+}
+
+std::vector<PATH> GetParallels(const ENTITY& entity)
+{
+    constexpr int CLOSED = 2, COUNT = 74, DISTANCE = 41; // the first one behind each count
+    std::vector<PATH> paths;
+    for (const ENTITY& corner : entity.Split(11)) {
+        const VECTOR at = corner.GetPoint(11), miter = corner.GetPoint(13);
+        size_t line = 0;
+        for (size_t i = 1; i < corner.values.size(); ++i)
+            if (corner.values[i - 1].code == COUNT && corner.values[i].code == DISTANCE) {
+                paths.resize(std::max(paths.size(), line + 1));
+                paths[line++].push_back(at + miter * corner.values[i].GetNumber());
+            }
+    }
+    for (PATH& path : paths)
+        if (entity.GetInt(71) & CLOSED)
+            path.push_back(path[0]);
+    return paths;
+}
