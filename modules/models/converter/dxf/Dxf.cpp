@@ -209,12 +209,10 @@ private:
             AddMesh(entity, pen);
         } else if (kind == "INSERT") {
             AddBlocks(entity, flat);
-        } else if (kind.ends_with("DIMENSION")) {
-            flat.matrix = pen.matrix * Move(GetPlane(entity.GetNormal()) * entity.GetPoint(12));
-            AddBlock(entity, flat);
-        } else if (kind == "ACAD_TABLE") {
-            flat.matrix *= Move(entity.GetPoint(10));
-            AddBlock(entity, flat);
+        } else if (kind.ends_with("DIMENSION") || kind == "ACAD_TABLE") {
+            const VECTOR place = entity.GetPoint(kind == "ACAD_TABLE" ? 10 : 12);
+            pen.matrix *= Move(GetPlane(entity.GetNormal()) * place);
+            AddBlock(entity, pen); // a drawing of it, not turned into its plane
         } else {
             hasMore = true;
         }

@@ -7,6 +7,7 @@ namespace
 {
 
 constexpr double DEGREE = std::numbers::pi / 180, TURN = 360 * DEGREE;
+constexpr int STEPS = 24; // of a spline between two points or knots
 
 // Of an ellipse, with both ends.
 void AddArc(PATH& path, const VECTOR& center, const VECTOR& x, const VECTOR& y, double start,
@@ -18,6 +19,37 @@ void AddArc(PATH& path, const VECTOR& center, const VECTOR& x, const VECTOR& y, 
         const double angle = start + turn * i / count;
         path.push_back(center + x * std::cos(angle) + y * std::sin(angle));
     }
+}
+
+// At each point it goes the way of the parabola through that one and its neighbours.
+PATH LeadThrough(PATH points)
+{
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+    if (points.size() < 3)
+        return points;
+    const auto getSpeed = [&](size_t i) { // from this point to the next
+        return (points[i + 1] - points[i]) / (points[i + 1] - points[i]).Length();
+    };
+    PATH speeds{VECTOR()};
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        const double before = (points[i] - points[i - 1]).Length();
+        const double part = before / (before + (points[i + 1] - points[i]).Length());
+        speeds.push_back(getSpeed(i - 1) * (1 - part) + getSpeed(i) * part);
+    }
+    speeds[0] = getSpeed(0) * 2. - speeds[1];
+    speeds.push_back(getSpeed(points.size() - 2) * 2. - speeds.back());
+
+    PATH path;
+    for (size_t i = 0; i + 1 < points.size(); ++i) {
+        const VECTOR way = points[i + 1] - points[i];
+        const VECTOR start = speeds[i] * way.Length(), end = speeds[i + 1] * way.Length();
+        for (int step = 0; step <= STEPS; ++step) {
+            const double t = double(step) / STEPS, rest = 1 - t;
+            path.push_back(points[i] + way * (t * t * (3 - 2 * t)) + start * (t * rest * rest) -
+                           end * (t * t * rest));
+        }
+    }
+    return path;
 }
 
 } // namespace
@@ -68,7 +100,6 @@ PATH GetArc(const ENTITY& entity)
 
 PATH GetSpline(const ENTITY& entity)
 {
-    constexpr int STEPS = 24; // between two knots
     constexpr double HIGHESTDEGREE = 25;
     PATH points = entity.GetPoints(10);
     if (entity.kind == "HELIX" && !points.empty())
@@ -79,7 +110,7 @@ PATH GetSpline(const ENTITY& entity)
         weights.assign(points.size(), 1);
     const auto degree = size_t(std::clamp(entity.Get(71), 1., HIGHESTDEGREE));
     if (points.size() <= degree || knots.size() <= points.size() + degree)
-        return entity.GetPoints(11); // it leads through these
+        return LeadThrough(entity.GetPoints(11));
     PATH path;
     for (size_t last = degree; last < points.size(); ++last)
         for (int step = 0; step <= STEPS && knots[last] < knots[last + 1]; ++step) {
