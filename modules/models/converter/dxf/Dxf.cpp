@@ -391,12 +391,11 @@ private:
         welder.EndFaces();
     }
 
-    // Maps have large numbers, of which floats keep only metres.
+    // Maps have large numbers, of which floats keep only metres. So any point amid them will do.
     static VECTOR GetOrigin(std::span<const VECTOR> points)
     {
         constexpr double FAR = 1e5;
-        const VECTOR sum = std::accumulate(points.begin(), points.end(), VECTOR());
-        const auto [x, y, z] = sum / double(points.size());
+        const auto [x, y, z] = points[points.size() / 2];
         const bool isFar = std::max({std::abs(x), std::abs(y), std::abs(z)}) > FAR;
         return isFar ? VECTOR(std::round(x), std::round(y), std::round(z)) : VECTOR();
     }
