@@ -1049,6 +1049,7 @@ TEST_F(ModelTest, ObjHasTheColorsOfUnlitSurfaces)
     box->emissive = {1, 1, 1};
     box->SetParam(e3MapParam(MAP_EMISSION, MAPPARAM_PICTURE),
                   reinterpret_cast<e3_WORD>(box->maps[MAP_DIFFUSE].picture), e3_VALUE_ANY);
+    box->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE), 0, e3_VALUE_ANY);
     const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
     ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
     EXPECT_THAT(folder.Read("a.mtl"),

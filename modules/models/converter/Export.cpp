@@ -406,11 +406,19 @@ void ReplaceGlow(MODEL& model)
                    glow = std::ranges::find(values, e3_PARAM_EMISSIVE, &MODELVALUE::parameter);
         if (diffuse == values.end() || glow == values.end())
             continue;
-        if (diffuse->value == POINT3D())
+        std::vector<MODELMAP> maps(material.maps.begin(), material.maps.end());
+        const auto find = [&](int map) { return std::ranges::find(maps, map, &MODELMAP::map); };
+        const auto picture = find(MAP_EMISSION);
+        const bool onlyGlows = diffuse->value == POINT3D();
+        if (onlyGlows)
             diffuse->value = glow->value;
-        if (std::ranges::count(material.maps, int(MAP_EMISSION), &MODELMAP::map))
+        if (picture != maps.end()) {
             glow->value = {};
+            if (onlyGlows && find(MAP_DIFFUSE) == maps.end())
+                picture->map = MAP_DIFFUSE;
+        }
         material.values = Keep(std::move(values));
+        material.maps = Keep(std::move(maps));
     }
 }
 
