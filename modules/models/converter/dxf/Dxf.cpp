@@ -152,7 +152,7 @@ private:
     {
         constexpr int OFBLOCK = 0, CONTRAST = 7, OFLAYER = 256;
         if (const std::string_view color = entity.GetText(420); !color.empty())
-            return looks.GetMaterial("", DXFVALUE::ToNumber<uint32_t>(color) << 8 | 0xFF);
+            return looks.GetMaterial("", ToNumber<uint32_t>(color) << 8 | 0xFF);
         const int number = Saturate<int>(std::abs(entity.Get(62, OFLAYER)));
         return number == OFBLOCK    ? ofBlock
                : number >= OFLAYER  ? ofLayer

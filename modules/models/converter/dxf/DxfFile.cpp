@@ -22,7 +22,7 @@ DXFFILE::DXFFILE(std::string_view text)
     const char end = text.find('\n') == text.npos ? '\r' : '\n'; // as old Macs have it
     values.reserve(size_t(std::ranges::count(text, end)) / 2 + 1);
     while (!text.empty()) {
-        const int code = DXFVALUE::ToNumber<int>(TakeLine(text, end));
+        const int code = ToNumber<int>(TakeLine(text, end));
         values.push_back({code, TakeLine(text, end)});
         const DXFVALUE* const next = &values.back() + 1;
         if (code == 0)

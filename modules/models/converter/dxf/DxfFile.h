@@ -16,18 +16,19 @@ using VECTOR = aiVector3t<double>;
 using MATRIX = aiMatrix4x4t<double>;
 using PATH = std::vector<VECTOR>;
 
+template<class Number> Number ToNumber(std::string_view text)
+{
+    text.remove_prefix(text.starts_with('+'));
+    Number number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return std::isfinite(double(number)) ? number : 0;
+}
+
 struct DXFVALUE {
     int code;
     std::string_view text;
 
     double GetNumber() const { return ToNumber<double>(text); }
-
-    template<class Number> static Number ToNumber(std::string_view text)
-    {
-        Number number = 0;
-        std::from_chars(text.data(), text.data() + text.size(), number);
-        return std::isfinite(double(number)) ? number : 0;
-    }
 };
 
 struct ENTITY {
@@ -45,7 +46,7 @@ struct ENTITY {
     double Get(int code, double otherwise = 0) const
     {
         const std::string_view text = GetText(code);
-        return text.empty() ? otherwise : DXFVALUE::ToNumber<double>(text);
+        return text.empty() ? otherwise : ToNumber<double>(text);
     }
     int GetInt(int code) const { return Saturate<int>(Get(code)); }
     VECTOR GetPoint(int code) const { return {Get(code), Get(code + 10), Get(code + 20)}; }
