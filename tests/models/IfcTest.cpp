@@ -1,77 +1,289 @@
-// Buildings of IFC 4 have what IFC 2x3 doesn't know.
+// Buildings, in the words of IFC 2x3 and IFC 4.
 #include "ModelFixture.h"
 #include "TempFolder.h"
 
+#include <cstring>
 #include <string>
 
 namespace
 {
 
-// A red table of two faces and a round column; much is left open that had to be told before.
-TEST_F(ModelTest, BuildingsOfIfc4HaveAllTheirParts)
+std::string Id(int number)
 {
-    std::string text = R"(ISO-10303-21;
-        HEADER;
-        FILE_SCHEMA(('IFC4'));
-        ENDSEC;
+    std::string digits = std::to_string(number);
+    return "'" + std::string(22 - digits.size(), '0') + digits + "'";
+}
+
+// Entities from 1 to 99 are the building's. Parts hang in it by what they add.
+std::string MakeBuilding(const std::string& parts, const std::string& unit = "")
+{
+    return R"(ISO-10303-21;
+        HEADER;FILE_SCHEMA(('IFC4'));ENDSEC;
         DATA;
-        /* the project's own */ #1=IFCPROJECT('1',$,$,$,$,$,$,(#2),#3);
+        /* the project's own; #1=IFCWALL() */ #1=IFCPROJECT()" +
+           Id(1) + R"(,$,'Project',$,$,$,$,(#2),#3);
         #2=IFCGEOMETRICREPRESENTATIONCONTEXT($,'Model',3,$,#4,$);
-        #3=IFCUNITASSIGNMENT((#5,#34));
-        #4=IFCAXIS2PLACEMENT3D(#6,$,$);
-        #5=IFCCONVERSIONBASEDUNIT(#31,.LENGTHUNIT.,'FOOT',#32);
-        #31=IFCDIMENSIONALEXPONENTS(1,0,0,0,0,0,0);
-        #32=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#33);
-        #33=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);
-        #34=IFCCONVERSIONBASEDUNITWITHOFFSET(#35,.THERMODYNAMICTEMPERATUREUNIT.,'F',#36,-459.67);
-        #35=IFCDIMENSIONALEXPONENTS(0,0,0,0,1,0,0);
-        #36=IFCMEASUREWITHUNIT(IFCREAL(0.5556),#37);
-        #37=IFCSIUNIT(*,.THERMODYNAMICTEMPERATUREUNIT.,$,.KELVIN.);
-        #6=IFCCARTESIANPOINT((0.,0.,0.));
-        #7=IFCSITE('2',$,'Site',$,$,#8,$,$,$,$,$,$,$,$);
-        #8=IFCLOCALPLACEMENT($,#4);
-        #9=IFCRELCONTAINEDINSPATIALSTRUCTURE('3',$,$,$,(#10,#20),#7);
+        #3=IFCUNITASSIGNMENT((#10,#11));
+        #4=IFCAXIS2PLACEMENT3D(#5,$,$);
+        #5=IFCCARTESIANPOINT((0.,0.,0.));
+        #6=IFCDIRECTION((0.,0.,1.));
+        #7=IFCLOCALPLACEMENT($,#4);
+        #8=IFCSITE()" +
+           Id(8) + R"(,$,'Site',$,$,#7,$,$,$,$,$,$,$,$);
+        #9=IFCRELAGGREGATES()" +
+           Id(9) + R"(,$,$,$,#1,(#8));
+        #10=)" +
+           (unit.empty() ? "IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.)" : unit) + R"(;
+        #11=IFCCONVERSIONBASEDUNIT($,.PLANEANGLEUNIT.,'DEGREE',#12);
+        #12=IFCMEASUREWITHUNIT(IFCPLANEANGLEMEASURE(0.0174532925),#13);
+        #13=IFCSIUNIT(*,.PLANEANGLEUNIT.,$,.RADIAN.);
+        #20=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,2.,1.);
+        #21=IFCEXTRUDEDAREASOLID(#20,$,#6,3.);
+        #22=IFCSURFACESTYLE('Red',.BOTH.,(#23));
+        #23=IFCSURFACESTYLESHADING(#24,0.);
+        #24=IFCCOLOURRGB($,1.,0.,0.);
+        #30=IFCCARTESIANPOINTLIST3D(((9.,9.,9.),(0.,0.,0.),(1.,0.,0.),(1.,1.,0.),(0.,1.,0.),
+            (0.,0.,1.),(1.,0.,1.),(1.,1.,1.),(0.,1.,1.)));
+        #31=IFCPOLYGONALFACESET(#30,.T.,(#32,#33,#34,#35,#36,#37),(2,3,4,5,6,7,8,9));
+        #32=IFCINDEXEDPOLYGONALFACE((4,3,2,1));
+        #33=IFCINDEXEDPOLYGONALFACE((5,6,7,8));
+        #34=IFCINDEXEDPOLYGONALFACE((1,2,6,5));
+        #35=IFCINDEXEDPOLYGONALFACE((2,3,7,6));
+        #36=IFCINDEXEDPOLYGONALFACE((3,4,8,7));
+        #37=IFCINDEXEDPOLYGONALFACE((4,1,5,8));
+        )" +
+           parts + "\nENDSEC;\nEND-ISO-10303-21;\n";
+}
 
-        #10=IFCFURNITURE('4',$,'Table',$,$,#8,#11,$,$);
-        #11=IFCPRODUCTDEFINITIONSHAPE($,$,(#12));
-        #12=IFCSHAPEREPRESENTATION(#2,'Body','Tessellation',(#13));
-        #13=IFCPOLYGONALFACESET(#14,$,(#15,#16),$);
-        #14=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(2.,0.,0.),(2.,1.,0.),(0.,1.,0.),(0.,0.,1.)));
-        #15=IFCINDEXEDPOLYGONALFACE((1,2,3,4));
-        #16=IFCINDEXEDPOLYGONALFACE((1,2,5));
-        #17=IFCSTYLEDITEM(#13,(#18),$);
-        #18=IFCSURFACESTYLE($,.BOTH.,(#19));
-        #19=IFCSURFACESTYLERENDERING(#30,$,$,$,$,$,$,$,.FLAT.);
-        #30=IFCCOLOURRGB($,1.,0.,0.);
+// The part is the entity with this number; the next three are its shape and how it hangs.
+std::string MakePart(int number, const std::string& item, const std::string& kind = "IFCCOLUMN",
+                     const std::string& name = "Part")
+{
+    const auto get = [=](int i) { return '#' + std::to_string(number + i); };
+    return get(0) + '=' + kind + '(' + Id(number) + ",$,'" + name + "',$,$,#7," + get(1) +
+           ",$,$);\n" + get(1) + "=IFCPRODUCTDEFINITIONSHAPE($,$,(" + get(2) + "));\n" + get(2) +
+           "=IFCSHAPEREPRESENTATION(#2,'Body','x',(" + item + "));\n" + get(3) +
+           "=IFCRELCONTAINEDINSPATIALSTRUCTURE(" + Id(number + 3) + ",$,$,$,(" + get(0) +
+           "),#8);\n";
+}
 
-        #20=IFCCOLUMN('5',$,'Column',$,$,#8,#21,$,$);
-        #21=IFCPRODUCTDEFINITIONSHAPE($,$,(#22));
-        #22=IFCSHAPEREPRESENTATION(#2,'Body','SweptSolid',(#23));
-        #23=IFCEXTRUDEDAREASOLID(#24,$,#27,3.);
-        #24=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#25);
-        #25=IFCINDEXEDPOLYCURVE(#26,(IFCARCINDEX((1,2,3)),IFCARCINDEX((3,4,1))),$);
-        #26=IFCCARTESIANPOINTLIST2D(((1.,0.),(0.,1.),(-1.,0.),(0.,-1.)));
-        #27=IFCDIRECTION((0.,0.,1.));
-        #28=IFCRELVOIDSELEMENT('6',$,$,$,#20,#29);
-        #29=IFCVOIDINGFEATURE('7',$,'Hole',$,$,#8,$,$,$);
-        ENDSEC;
-        END-ISO-10303-21;)";
-    for (size_t at = 0; (at = text.find("('", at)) != text.npos; ++at) // as long as real ones
-        if (isdigit(text[at + 2]))
-            text.insert(at + 2, 21, '0');
+class IfcTest : public ModelTest
+{
+protected:
+    bool Load(const std::string& building)
+    {
+        folder.Write("a.ifc", building);
+        return ModelTest::Load(folder.File("a.ifc"));
+    }
+
+    // Of a closed mesh whose faces look outwards.
+    static double GetVolume(const TOBJ3D& mesh)
+    {
+        double volume = 0;
+        for (uint32_t i = 0; i < mesh.facecount; ++i) {
+            const int size = mesh.fixedfacesize > 0 ? mesh.fixedfacesize : mesh.facesizes[i];
+            const auto get = [&](int corner) { return mesh.points[mesh.faces[i][corner]]; };
+            for (int corner = 2; corner < size; ++corner) {
+                const POINT3D a = get(0), b = get(corner - 1), c = get(corner);
+                volume += a.x * (b.y * c.z - b.z * c.y) + a.y * (b.z * c.x - b.x * c.z) +
+                          a.z * (b.x * c.y - b.y * c.x);
+            }
+        }
+        return volume / 6;
+    }
+
+    POINT3D GetColor(const std::string& name, uint32_t face = 0) const
+    {
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
+            char its[100];
+            node->GetDisplayNameA(its, sizeof(its));
+            if (node->CastObject(e3_TYPE_MESH) && strstr(its, name.c_str()))
+                return static_cast<MATERIAL3D*>(
+                           static_cast<TOBJ3D*>(node->object.get())->GetFaceMaterial(face))
+                    ->diffuse;
+        }
+        return {-1, -1, -1};
+    }
+
     const TempFolder folder;
-    folder.Write("a.ifc", text);
-    ASSERT_TRUE(Load(folder.File("a.ifc")));
-    EXPECT_FLOAT_EQ(scene->unitScale, 0.3048f);
+};
+
+TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
+{
+    const auto extrude = [](const std::string& profile) {
+        return "#100=IFCEXTRUDEDAREASOLID(#101,#4,#6,3.);#101=" + profile + ';';
+    };
+    const std::string cut = ",#21,#101);#101=";
+    const struct {
+        const char* name;
+        std::string entities; // #100 is the body
+        double volume;
+    } cases[] = {
+        {"rectangle",
+         extrude("IFCRECTANGLEPROFILEDEF(.AREA.,$,#102,2.,1.);"
+                 "#102=IFCAXIS2PLACEMENT2D(#5,$)"),
+         6},
+        {"tube", extrude("IFCRECTANGLEHOLLOWPROFILEDEF(.AREA.,$,$,2.,1.,0.2,$,$)"), 3.12},
+        {"I", extrude("IFCISHAPEPROFILEDEF(.AREA.,$,$,1.,2.,0.1,0.2,$,$,$)"), 1.68},
+        {"L", extrude("IFCLSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.2,$,$,$)"), 1.68},
+        {"U", extrude("IFCUSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$,$)"), 1.68},
+        {"T", extrude("IFCTSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$,$,$,$)"), 1.14},
+        {"C", extrude("IFCCSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.3,$)"), 1.26},
+        {"Z", extrude("IFCZSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$)"), 1.68},
+        {"half a disc, of an arc and a line",
+         extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);#102=IFCINDEXEDPOLYCURVE(#103,"
+                 "(IFCARCINDEX((1,2,3)),IFCLINEINDEX((3,1))),$);"
+                 "#103=IFCCARTESIANPOINTLIST2D(((1.,0.),(0.,1.),(-1.,0.)))"),
+         4.69},
+        {"half a disc, of a trimmed circle",
+         extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);#102=IFCTRIMMEDCURVE(#103,"
+                 "(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(180.)),.T.,.PARAMETER.);"
+                 "#103=IFCCIRCLE(#4,1.)"),
+         4.69},
+        {"narrowing",
+         "#100=IFCEXTRUDEDAREASOLIDTAPERED(#20,$,#6,3.,#101);"
+         "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,1.,0.5);",
+         3.5},
+        {"turned",
+         "#100=IFCREVOLVEDAREASOLID(#101,$,#103,360.);"
+         "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,#102,1.,1.);"
+         "#102=IFCAXIS2PLACEMENT2D(#104,$);#103=IFCAXIS1PLACEMENT(#5,#105);"
+         "#104=IFCCARTESIANPOINT((2.,0.));#105=IFCDIRECTION((0.,1.,0.));",
+         12.5},
+        {"pipe round a corner",
+         "#100=IFCSWEPTDISKSOLID(#101,0.1,$,$,$);"
+         "#101=IFCPOLYLINE((#5,#102,#103));"
+         "#102=IFCCARTESIANPOINT((0.,0.,2.));"
+         "#103=IFCCARTESIANPOINT((2.,0.,2.));",
+         0.125},
+        {"faces of a list",
+         "#100=IFCMAPPEDITEM(#101,#102);#101=IFCREPRESENTATIONMAP(#4,#103);"
+         "#102=IFCCARTESIANTRANSFORMATIONOPERATOR3D($,$,#5,1.,$);"
+         "#103=IFCSHAPEREPRESENTATION(#2,'Body','x',(#31));",
+         1},
+        {"cut by a plane",
+         "#100=IFCBOOLEANCLIPPINGRESULT(.DIFFERENCE." + cut +
+             "IFCHALFSPACESOLID(#102,.F.);#102=IFCPLANE(#103);"
+             "#103=IFCAXIS2PLACEMENT3D(#104,#105,$);"
+             "#104=IFCCARTESIANPOINT((0.,0.,2.));#105=IFCDIRECTION((1.,0.,1.));",
+         4},
+        {"cut by half a plane",
+         "#100=IFCBOOLEANCLIPPINGRESULT(.DIFFERENCE." + cut +
+             "IFCPOLYGONALBOUNDEDHALFSPACE(#102,.F.,#4,#105);#102=IFCPLANE(#103);"
+             "#103=IFCAXIS2PLACEMENT3D(#104,$,$);"
+             "#104=IFCCARTESIANPOINT((0.,0.,2.));#105=IFCINDEXEDPOLYCURVE(#106,$,$);"
+             "#106=IFCCARTESIANPOINTLIST2D(((0.,-2.),(3.,-2.),(3.,2.),(0.,2.)));",
+         5},
+        {"difference", "#100=IFCBOOLEANRESULT(.DIFFERENCE." + cut + "IFCBLOCK(#4,0.5,0.25,9.);",
+         5.625},
+        {"difference beside the web",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#103);"
+         "#101=IFCEXTRUDEDAREASOLID(#102,$,#6,3.);"
+         "#102=IFCUSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$,$);"
+         "#103=IFCBLOCK(#104,0.2,0.2,1.);#104=IFCAXIS2PLACEMENT3D(#105,$,$);"
+         "#105=IFCCARTESIANPOINT((0.,0.,1.));",
+         1.68},
+        {"intersection", "#100=IFCBOOLEANRESULT(.INTERSECTION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);",
+         0.375},
+        {"union", "#100=IFCBOOLEANRESULT(.UNION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);", 6.75},
+        {"cylinder with curved edges", R"(
+            #100=IFCADVANCEDBREP(#101);#101=IFCCLOSEDSHELL((#102,#103,#104));
+            #102=IFCADVANCEDFACE((#105),#120,.F.);#103=IFCADVANCEDFACE((#106),#121,.T.);
+            #104=IFCADVANCEDFACE((#107),#122,.T.);
+            #105=IFCFACEOUTERBOUND(#108,.T.);#106=IFCFACEOUTERBOUND(#109,.T.);
+            #107=IFCFACEOUTERBOUND(#110,.T.);
+            #108=IFCEDGELOOP((#112));#109=IFCEDGELOOP((#113));#110=IFCEDGELOOP((#111,#114,#115,#116));
+            #111=IFCORIENTEDEDGE(*,*,#117,.T.);#112=IFCORIENTEDEDGE(*,*,#117,.F.);
+            #113=IFCORIENTEDEDGE(*,*,#118,.T.);#114=IFCORIENTEDEDGE(*,*,#119,.T.);
+            #115=IFCORIENTEDEDGE(*,*,#118,.F.);#116=IFCORIENTEDEDGE(*,*,#119,.F.);
+            #117=IFCEDGECURVE(#125,#125,#123,.T.);#118=IFCEDGECURVE(#126,#126,#124,.T.);
+            #119=IFCEDGECURVE(#125,#126,#131,.T.);
+            #120=IFCPLANE(#4);#121=IFCPLANE(#129);#122=IFCCYLINDRICALSURFACE(#4,1.);
+            #123=IFCCIRCLE(#4,1.);#124=IFCCIRCLE(#129,1.);
+            #125=IFCVERTEXPOINT(#127);#126=IFCVERTEXPOINT(#128);
+            #127=IFCCARTESIANPOINT((1.,0.,0.));#128=IFCCARTESIANPOINT((1.,0.,2.));
+            #129=IFCAXIS2PLACEMENT3D(#130,$,$);#130=IFCCARTESIANPOINT((0.,0.,2.));
+            #131=IFCLINE(#127,#132);#132=IFCVECTOR(#6,1.);)",
+         6.25},
+    };
+    for (const auto& [name, entities, volume] : cases) {
+        scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(MakeBuilding(entities + MakePart(200, "#100")))) << name;
+        ASSERT_EQ(GetMeshes().size(), 1u) << name;
+        EXPECT_NEAR(GetVolume(*GetMeshes()[0]), volume, volume / 100) << name;
+    }
+    EXPECT_TRUE(context.messages.empty());
+}
+
+// Doors and windows fill the holes, which may be as deep as the wall or deeper.
+TEST_F(IfcTest, WallsHaveHoles)
+{
+    ASSERT_TRUE(Load(MakeBuilding(
+        MakePart(100, "#21", "IFCWALL") + MakePart(200, "#110", "IFCOPENINGELEMENT") +
+        "#110=IFCBLOCK(#111,1.,1.,1.);#111=IFCAXIS2PLACEMENT3D(#112,$,$);"
+        "#112=IFCCARTESIANPOINT((-0.5,-0.5,1.));" +
+        MakePart(300, "#120", "IFCOPENINGELEMENT") +
+        "#120=IFCBLOCK(#121,0.5,9.,1.);#121=IFCAXIS2PLACEMENT3D(#122,$,$);"
+        "#122=IFCCARTESIANPOINT((-0.25,-4.,-0.5));#130=IFCRELVOIDSELEMENT(" +
+        Id(130) + ",$,$,$,#100,#200);#131=IFCRELVOIDSELEMENT(" + Id(131) + ",$,$,$,#100,#300);")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 6 - 1 - 0.25, 1e-5);
+}
+
+// By what shows it first: a face, a body, what the part is made of, or its type.
+TEST_F(IfcTest, PartsHaveTheirColours)
+{
+    const auto join = [](int number, const std::string& kind, const std::string& what) {
+        return '#' + std::to_string(number) + "=IFCREL" + kind + '(' + Id(number) + ",$,$,$," +
+               what + ");";
+    };
+    ASSERT_TRUE(Load(MakeBuilding(
+        MakePart(100, "#21", "IFCWALL", "ByStyle") + "#110=IFCSTYLEDITEM(#21,(#22),$);" +
+        MakePart(200, "#210", "IFCWALL", "ByMaterial") +
+        "#210=IFCEXTRUDEDAREASOLID(#20,$,#6,3.);#211=IFCMATERIAL('Brick',$,$);"
+        "#212=IFCMATERIALDEFINITIONREPRESENTATION($,$,(#213),#211);"
+        "#213=IFCSTYLEDREPRESENTATION(#2,$,$,(#214));#214=IFCSTYLEDITEM($,(#215),$);"
+        "#215=IFCPRESENTATIONSTYLEASSIGNMENT((#22));#216=IFCMATERIALLAYERSETUSAGE(#217,$,$,$,$);"
+        "#217=IFCMATERIALLAYERSET((#218),$,$);#218=IFCMATERIALLAYER(#211,1.,$,$,$,$,$);" +
+        join(219, "ASSOCIATESMATERIAL", "(#200,#310),#216") +
+        MakePart(300, "#210", "IFCWALL", "ByType") + "#310=IFCWALLTYPE(" + Id(310) +
+        ",$,'Type',$,$,$,$,$,$,.STANDARD.);" + join(311, "DEFINESBYTYPE", "(#300),#310") +
+        MakePart(400, "#31", "IFCFURNITURE", "ByFace") +
+        "#410=IFCINDEXEDCOLOURMAP(#31,$,#411,(1,1,1,1,1,2));"
+        "#411=IFCCOLOURRGBLIST(((1.,0.,0.),(0.,0.,1.)));")));
+    for (const char* const name : {"ByStyle", "ByMaterial", "ByType", "ByFace"})
+        EXPECT_EQ(GetColor(name), POINT3D(1, 0, 0)) << name;
+    EXPECT_EQ(GetColor("ByFace", 5), POINT3D(0, 0, 1));
+}
+
+// In feet; one part hangs nowhere, and rooms would hide all others.
+TEST_F(IfcTest, PartsStandInTheirPlacesInMetres)
+{
+    std::string far = MakePart(200, "#21", "IFCPLATE", "It''s \\X2\\00E4\\X0\\; #5=(");
+    far.erase(far.find("#203"));
+    far.replace(far.find("#7"), 2, "#210");
+    ASSERT_TRUE(Load(
+        MakeBuilding(MakePart(100, "#21") + far + MakePart(300, "#31", "IFCSPACE") +
+                         "#210=IFCLOCALPLACEMENT(#211,#4);#211=IFCLOCALPLACEMENT($,#212);"
+                         "#212=IFCAXIS2PLACEMENT3D(#213,$,$);#213=IFCCARTESIANPOINT((10.,0.,0.));"
+                         "#14=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#15);"
+                         "#15=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);",
+                     "IFCCONVERSIONBASEDUNIT($,.LENGTHUNIT.,'FOOT',#14)")));
     ASSERT_EQ(GetMeshes().size(), 2u);
-    const TOBJ3D &table = *GetMeshes()[0], &column = *GetMeshes()[1];
-    EXPECT_EQ(table.facecount, 2u);
-    EXPECT_EQ(static_cast<MATERIAL3D*>(table.GetFaceMaterial(0))->diffuse, POINT3D(1, 0, 0));
-    BOX3D box;
-    for (uint32_t i = 0; i < column.pointcount; ++i)
-        box.Add(column.points[i]);
-    EXPECT_LT((box.max - box.min - POINT3D(2, 2, 3)).Length(), 0.01f);
-    EXPECT_EQ(column.facecount, 36 + 2u);
+    EXPECT_EQ(scene->unitScale, 1);
+    std::vector<float> places;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (MATRIX3D world; node->CastObject(e3_TYPE_MESH) && node->GetWorldMatrix(&world, 0))
+            places.push_back(world.PointTransform(POINT3D(1, 0, 0)).x);
+    EXPECT_THAT(places, testing::Pointwise(testing::FloatEq(), {0.3048f, 11 * 0.3048f}));
+    EXPECT_NE(GetColor("IfcPlate_It's \xC3\xA4; #5=("), POINT3D(-1, -1, -1));
+}
+
+TEST_F(IfcTest, TellsOfShapesThatCantBeRead)
+{
+    ASSERT_TRUE(
+        Load(MakeBuilding(MakePart(100, "#21,#110") + "#110=IFCSECTIONEDSPINE(#5,(),());")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"can't be read")));
 }
 
 } // namespace

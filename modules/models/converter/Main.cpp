@@ -13,6 +13,7 @@
 #include "Export.h"
 #include "Files.h"
 #include "gltf/GltfReader.h"
+#include "ifc/Ifc.h"
 #include "Keep.h"
 #include "ModelFile.h"
 #include "obj/Obj.h"
@@ -103,11 +104,12 @@ MODEL Read(const std::string& name, const std::string& folder)
         return ReadStl(file, name, folder);
     if (type == "zae")
         return ReadZippedCollada(name, folder);
-    if (type != "3mf" && type != "amf" && type != "dxf" && type != "x3d")
+    if (type != "3mf" && type != "amf" && type != "dxf" && type != "ifc" && type != "x3d")
         return ReadWithAssimp(file, name, folder);
     MODEL model = type == "3mf"   ? ReadThreeMf()
                   : type == "amf" ? ReadAmf(file)
                   : type == "dxf" ? ReadDxf(file)
+                  : type == "ifc" ? ReadIfc(file)
                                   : ReadX3d(file, files);
     model.nodes[0].name = Keep(std::string(name));
     return model;

@@ -3,7 +3,6 @@
 #include "Collada.h"
 #include "fbx/Fbx.h"
 #include "Files.h"
-#include "ifc/Ifc.h"
 #include "Import.h"
 #include "Ply.h"
 #include "Progress.h"
@@ -107,8 +106,6 @@ std::string_view GetReason(const Assimp::Importer& importer, std::string_view ty
         return "it is damaged";
     if (error.starts_with("FBX-DOM unsupported, old"))
         return "it is in a form older than FBX 2011";
-    if (error.starts_with("IFC: Unrecognized file schema"))
-        return "it is a STEP file, of which only buildings (IFC) can be read";
     if (type == "blend" && IsNewBlend(file))
         return "it is in a form newer than Blender 3.0";
     return error.empty() ? "the file holds no model" : error;
@@ -158,7 +155,6 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     if (type == "dae")
         collada = ReadCollada(file);
     const std::span<const char> mended = type == "dae"   ? collada.text
-                                         : type == "ifc" ? ReadIfc(file)
                                          : type == "ply" ? MendPly(file)
                                                          : file;
     if (type == "fbx")
@@ -185,10 +181,6 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
         model.fault = Omissions::areThere ? "is damaged" : "";
     } else {
         import.ImportClips(model);
-    }
-    if (type == "ifc") {
-        model.fault = files.Mentions("END-ISO-10303-21") ? "" : MODEL_CUT;
-        model.unit = GetIfcUnit(file);
     }
     for (MODELNODE& node : model.nodes)
         if (const auto found = collada.names.find(std::string(node.name));

@@ -21,7 +21,7 @@ float GetUnit(const aiScene& scene, std::string_view type)
     if (scene.mMetaData && scene.mMetaData->Get(AI_METADATA_SOURCE_GENERATOR, generator) &&
         Text(generator) == UNITLESSGENERATOR)
         return 0;
-    constexpr std::string_view METRES[] = {"dae", "gltf", "glb", "ifc"};
+    constexpr std::string_view METRES[] = {"dae", "gltf", "glb"};
     if (std::ranges::find(METRES, type) != std::end(METRES))
         return 1;
     double centimetres = 0;

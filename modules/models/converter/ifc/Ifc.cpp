@@ -1,406 +1,458 @@
 #include "Ifc.h"
 
-#include "Keep.h"
+#include "common/Saturate.h"
+#include "IfcShape.h"
+#include "Limits.h"
+#include "printing/Looks.h"
+#include "Welding.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
-#include <cstdint>
 #include <map>
-#include <numbers>
+#include <set>
 #include <stdexcept>
 #include <string>
-#include <string_view>
-#include <unordered_map>
-#include <utility>
-#include <vector>
 
 namespace
 {
 
-using VALUES = std::vector<std::string_view>;
+// What the values of products and relations mean by their place.
+enum : size_t { ID = 0, NAME = 2, PLACE = 5, SHAPE = 6, FIRST = 4, SECOND = 5 };
 
-struct ENTITY {
-    std::string_view number, name, values; // such as "#12", "IFCWALL" and "'a',$,(1,2)"
-};
+// Files have kinds in capitals alone. These are of several words: "IfcRampFlight".
+constexpr std::string_view NAMES =
+    " AirTerminal BeamStandardCase BuildingElementPart BuildingElementProxy BuildingStorey "
+    "CableCarrierSegment CableSegment ColumnStandardCase CurtainWall DiscreteAccessory "
+    "DistributionChamberElement DistributionControlElement DistributionElement "
+    "DistributionFlowElement DuctFitting DuctSegment ElementAssembly EnergyConversionDevice "
+    "FacilityPart FlowController FlowFitting FlowMovingDevice FlowSegment FlowStorageDevice "
+    "FlowTerminal FlowTreatmentDevice FurnishingElement GeographicElement LightFixture "
+    "MechanicalFastener MemberStandardCase PipeFitting PipeSegment PlateStandardCase "
+    "ProjectionElement RampFlight ReinforcingBar ReinforcingMesh SanitaryTerminal ShadingDevice "
+    "SlabStandardCase SpatialZone StairFlight SystemFurnitureElement TransportElement "
+    "VirtualElement WallStandardCase WasteTerminal ";
 
-// The kinds of things with a place that both editions know.
-constexpr std::string_view PRODUCTS =
-    " ANNOTATION BEAM BUILDING BUILDINGELEMENTPART BUILDINGELEMENTPROXY BUILDINGSTOREY COLUMN "
-    "COVERING CURTAINWALL DISTRIBUTIONELEMENT DOOR ELEMENTASSEMBLY ENERGYCONVERSIONDEVICE "
-    "FLOWCONTROLLER FLOWFITTING FLOWSEGMENT FLOWTERMINAL FOOTING FURNISHINGELEMENT GRID MEMBER "
-    "OPENINGELEMENT PLATE PROJECTIONELEMENT RAILING RAMP RAMPFLIGHT ROOF SITE SLAB SPACE STAIR "
-    "STAIRFLIGHT VIRTUALELEMENT WALL WALLSTANDARDCASE WINDOW ";
-
-bool IsKnown(std::string_view name)
+std::string GetKindName(std::string_view kind)
 {
-    constexpr std::string_view START = "IFC";
-    return name.starts_with(START) &&
-           PRODUCTS.find(' ' + std::string(name.substr(START.size())) + ' ') != PRODUCTS.npos;
+    constexpr size_t START = 3; // behind "IFC"
+    static const std::string capitals = [] {
+        std::string names(NAMES);
+        std::ranges::transform(names, names.begin(), toupper);
+        return names;
+    }();
+    std::string name(kind.substr(std::min(START, kind.size())));
+    if (const size_t at = capitals.find(' ' + name + ' '); at != capitals.npos)
+        return "Ifc" + std::string(NAMES.substr(at + 1, name.size()));
+    std::transform(name.begin() + !name.empty(), name.end(), name.begin() + !name.empty(), tolower);
+    return "Ifc" + name;
 }
 
-// Kinds that IFC 4 may leave open.
-struct KIND {
-    std::string_view name;
-    size_t value;
-};
-constexpr KIND KINDS[] = {{"IFCSITE", 8},           {"IFCBUILDING", 8}, {"IFCBUILDINGSTOREY", 8},
-                          {"IFCSPACE", 8},          {"IFCSPACE", 9},    {"IFCROOF", 8},
-                          {"IFCSTAIR", 8},          {"IFCRAMP", 8},     {"IFCFOOTING", 8},
-                          {"IFCELEMENTASSEMBLY", 9}};
-
-std::string_view Trim(std::string_view text)
+// Rooms and holes would hide what people look for.
+bool IsSeen(std::string_view kind)
 {
-    constexpr const char* BLANKS = " \t\r\n";
-    const size_t start = std::min(text.find_first_not_of(BLANKS), text.size());
-    return text.substr(start, text.find_last_not_of(BLANKS) + 1 - start);
+    constexpr std::string_view HIDDEN[] = {
+        "IFCSPACE", "IFCSPATIALZONE", "IFCOPENING",    "IFCVOIDING",         "IFCANNOTATION",
+        "IFCGRID",  "IFCVIRTUAL",     "IFCSTRUCTURAL", "IFCEXTERNALSPATIAL", "IFCDISTRIBUTIONPORT"};
+    return std::ranges::none_of(HIDDEN, [=](auto start) { return kind.starts_with(start); });
 }
 
-// Where the letter stands outside of texts, comments and brackets, or the end.
-size_t Find(std::string_view text, char letter, size_t start = 0)
+bool IsProduct(const STEPENTITY& entity, const STEPVALUES& values)
 {
-    int depth = 0;
-    bool isText = false;
-    for (size_t i = start; i < text.size(); ++i) {
-        if (text[i] == '\'')
-            isText = !isText;
-        else if (isText)
-            continue;
-        else if (text.compare(i, 2, "/*") == 0)
-            i = std::min(text.find("*/", i), text.size());
-        else if (text[i] == letter && depth == 0)
-            return i;
-        else if (text[i] == '(')
-            ++depth;
-        else if (text[i] == ')')
-            --depth;
-    }
-    return text.size();
+    constexpr size_t IDSIZE = 24; // with its marks
+    return values[ID].size() == IDSIZE && !entity.kind.starts_with("IFCREL") &&
+           (values[PLACE].starts_with('#') || values[SHAPE].starts_with('#'));
 }
 
-VALUES Split(std::string_view list)
+MATRIX3D ToRows(const MATRIX& from)
 {
-    VALUES values;
-    for (size_t start = 0, end; start <= list.size(); start = end + 1) {
-        end = Find(list, ',', start);
-        values.push_back(Trim(list.substr(start, end - start)));
-    }
-    return values;
+    MATRIX3D matrix;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column)
+            matrix.m[row][column] = from[column][row];
+    return matrix;
 }
 
-// The innermost lists: of "((1,2),(3,4))" these are "1,2" and "3,4".
-VALUES GetRows(std::string_view lists)
-{
-    VALUES rows;
-    for (size_t start = 0, end; (end = lists.find(')', start)) != lists.npos; start = end + 1) {
-        const std::string_view part = lists.substr(start, end - start);
-        if (const size_t open = part.rfind('('); open != part.npos)
-            rows.push_back(part.substr(open + 1));
-    }
-    return rows;
-}
-
-// The first of them, or nothing.
-std::string_view GetRow(std::string_view lists)
-{
-    const VALUES rows = GetRows(lists.substr(0, lists.find(')') + 1));
-    return rows.empty() ? "" : rows[0];
-}
-
-template<class Number> std::vector<Number> GetNumbers(std::string_view row)
-{
-    std::vector<Number> numbers;
-    for (const std::string_view value : Split(row))
-        std::from_chars(value.data(), value.data() + value.size(), numbers.emplace_back());
-    return numbers;
-}
-
-// Statements of the header have no number.
-ENTITY ReadEntity(std::string_view statement)
-{
-    statement = Trim(statement);
-    while (statement.starts_with("/*"))
-        statement = Trim(statement.substr(std::min(statement.find("*/") + 2, statement.size())));
-    const size_t equals = statement.find('='), open = statement.find('(');
-    if (!statement.starts_with('#') || equals > open || !statement.ends_with(')'))
-        return {};
-    return {Trim(statement.substr(0, equals)),
-            Trim(statement.substr(equals + 1, open - equals - 1)),
-            statement.substr(open + 1, statement.size() - open - 2)};
-}
-
-ENTITY FindEntity(std::string_view text, std::string_view number)
-{
-    if (!number.starts_with('#'))
-        return {};
-    for (size_t at = 0; (at = text.find(number, at)) != text.npos; at += number.size())
-        if (Trim(text.substr(at + number.size())).starts_with('='))
-            return ReadEntity(text.substr(at, Find(text, ';', at) - at));
-    return {};
-}
-
-// Some between the ends of the arc that leads through the middle, each as a row.
-std::vector<std::string> GetArc(std::string_view start, std::string_view middle,
-                                std::string_view end)
-{
-    constexpr double TURN = 2 * std::numbers::pi, STEP = TURN / 36;
-    const auto a = GetNumbers<double>(start), b = GetNumbers<double>(middle),
-               c = GetNumbers<double>(end);
-    if (a.size() != 2 || b.size() != 2 || c.size() != 2)
-        return {std::string(middle)};
-    const double bx = b[0] - a[0], by = b[1] - a[1], cx = c[0] - a[0], cy = c[1] - a[1];
-    const double area = 2 * (bx * cy - by * cx), bb = bx * bx + by * by, cc = cx * cx + cy * cy;
-    const double x = (cy * bb - by * cc) / area, y = (bx * cc - cx * bb) / area;
-    const double from = std::atan2(-y, -x), to = std::atan2(cy - y, cx - x);
-    const double turn = std::remainder(to - from, TURN); // the shorter way
-    const double way = (turn < 0) == (area < 0) ? turn : turn + (area < 0 ? -TURN : TURN);
-    const int count = std::isfinite(way) ? int(std::ceil(std::abs(way) / STEP)) : 1;
-    std::vector<std::string> rows;
-    for (int i = 1; i < count; ++i) {
-        const double angle = from + way * i / count, radius = std::hypot(x, y);
-        rows.push_back(std::to_string(a[0] + x + radius * std::cos(angle)) + ',' +
-                       std::to_string(a[1] + y + radius * std::sin(angle)));
-    }
-    return rows;
-}
-
-class TRANSLATOR
+class READER
 {
 public:
-    explicit TRANSLATOR(std::string_view text) : text(text)
+    explicit READER(std::string_view text) : file(text), shapes(file) {}
+
+    void Read()
     {
-        ForEach([this](std::string_view, const ENTITY& entity) {
-            if (entity.number.empty())
-                return;
-            entities.emplace(entity.number, entity);
-            uint64_t number = 0;
-            std::from_chars(entity.number.begin() + 1, entity.number.end(), number);
-            next = std::max(next, number + 1);
-        });
+        for (const STEPENTITY& entity : file.entities)
+            Note(entity);
+        for (const STEPENTITY* const project : projects)
+            SetUnits(*project);
+        FindMaterials();
+
+        model.unit = 1;
+        MODELNODE& top = model.nodes.emplace_back();
+        for (int i = 0; i < 3; ++i)
+            top.matrix.m[i][i] = metre;
+        for (const STEPENTITY* const project : projects)
+            AddChildren(*project, 0, {}, 0);
+        AddParts();
+        for (const STEPENTITY* const product : products) // some hang nowhere
+            if (!added.contains(product->number) && product->Split()[SHAPE] != "$" &&
+                IsSeen(product->kind)) {
+                steps.push_back({product, 0, 1, {}});
+                AddParts();
+            }
+        if (model.meshes.empty())
+            throw std::runtime_error("the file holds no model");
+        model.fault = file.isCut         ? MODEL_CUT
+                      : shapes.isPartial ? "has shapes that can't be read"
+                                         : "";
     }
 
-    std::string Translate()
+    const STEPFILE file;
+    MODEL model;
+
+private:
+    struct STEP {
+        const STEPENTITY* product;
+        uint32_t parent, level;
+        MATRIX above; // where the parent stands
+    };
+
+    struct MESH {
+        uint32_t number = MODEL_NONE;
+        MATRIX place;
+    };
+
+    using LINKS = std::multimap<uint64_t, const STEPENTITY*>;
+
+    // The entities that say something of others are found by these.
+    void Note(const STEPENTITY& entity)
     {
-        std::string result;
-        result.reserve(text.size() + text.size() / 4);
-        ForEach([&](std::string_view statement, const ENTITY& entity) {
-            const std::string other = entity.number.empty() ? "" : Translate(entity);
-            if (Trim(statement) == "ENDSEC")
-                result += std::exchange(more, {});
-            if (other.empty())
-                result.append(statement) += ';';
-            else
-                result.append("\n").append(entity.number).append("=").append(other) += ';';
+        const std::string_view kind = entity.kind;
+        const auto link = [&](LINKS& links, size_t from, size_t to) {
+            const STEPVALUES values = entity.Split();
+            for (const STEPENTITY* const one : file.GetAll(values[from]))
+                for (const STEPENTITY* const other : file.GetAll(values[to]))
+                    links.emplace(one->number, other);
+        };
+        if (kind == "IFCPROJECT")
+            projects.push_back(&entity);
+        else if (kind == "IFCRELAGGREGATES" || kind == "IFCRELNESTS" ||
+                 kind == "IFCRELPROJECTSELEMENT")
+            link(children, FIRST, SECOND);
+        else if (kind == "IFCRELCONTAINEDINSPATIALSTRUCTURE")
+            link(children, SECOND, FIRST);
+        else if (kind == "IFCRELVOIDSELEMENT")
+            link(openings, FIRST, SECOND);
+        else if (kind == "IFCRELASSOCIATESMATERIAL")
+            link(substances, FIRST, SECOND);
+        else if (kind == "IFCRELDEFINESBYTYPE")
+            link(types, FIRST, SECOND);
+        else if (kind == "IFCMATERIALDEFINITIONREPRESENTATION")
+            link(looksOfSubstances, 3, 2);
+        else if (kind == "IFCSTYLEDITEM")
+            styled.push_back(&entity);
+        else if (kind == "IFCINDEXEDCOLOURMAP")
+            colored.push_back(&entity);
+        else if (!kind.starts_with("IFCPROPERTY") && entity.text.starts_with('\'') &&
+                 IsProduct(entity, entity.Split()))
+            products.push_back(&entity);
+    }
+
+    // --- Units
+
+    void SetUnits(const STEPENTITY& project)
+    {
+        for (const STEPENTITY* const unit : file.GetAll(file.Get(project.Split()[8]).text)) {
+            const std::string_view kind = unit->Split()[1];
+            if (kind == ".LENGTHUNIT.")
+                metre = GetUnit(*unit);
+            else if (kind == ".PLANEANGLEUNIT.")
+                shapes.curves.degree = GetUnit(*unit);
+        }
+    }
+
+    // In metres or radians. Feet and degrees are so many of another unit.
+    double GetUnit(const STEPENTITY& unit) const
+    {
+        constexpr std::pair<std::string_view, double> PREFIXES[] = {{".KILO.", 1e3},
+                                                                    {".DECI.", 0.1},
+                                                                    {".CENTI.", 0.01},
+                                                                    {".MILLI.", 1e-3},
+                                                                    {".MICRO.", 1e-6}};
+        const STEPVALUES values = unit.Split();
+        double size = 1;
+        if (unit.kind.starts_with("IFCCONVERSIONBASEDUNIT")) {
+            const STEPVALUES measure = file.Get(values[3]).Split();
+            const STEPENTITY& other = file.Get(measure[1]);
+            size = GetStepNumber(measure[0], 1) * (other.kind == "IFCSIUNIT" ? GetUnit(other) : 1);
+        }
+        for (const auto& [prefix, factor] : PREFIXES)
+            if (unit.kind == "IFCSIUNIT" && values[2] == prefix)
+                size = factor;
+        return size > 0 ? size : 1;
+    }
+
+    // --- Colours
+
+    void FindMaterials()
+    {
+        for (const STEPENTITY* const item : styled) {
+            const STEPVALUES values = item->Split();
+            const uint32_t material = GetMaterial(values[1], 0);
+            if (material && values[0].starts_with('#'))
+                shapes.materials.emplace(file.Get(values[0]).number, material);
+        }
+        for (const STEPENTITY* const map : colored) {
+            const STEPVALUES values = map->Split(); // faces, opacity, colours, numbers of these
+            const double opacity = GetStepNumber(values[1], 1);
+            const auto numbers = GetStepNumbers<double>(file.Get(values[2]).text);
+            IFCSHAPES::COLORS& colors = shapes.colors[file.Get(values[0]).number];
+            for (size_t i = 0; i + 3 <= numbers.size(); i += 3)
+                colors.materials.push_back(
+                    AddMaterial("", {numbers[i], numbers[i + 1], numbers[i + 2]}, opacity));
+            colors.faces = GetStepNumbers<uint32_t>(values[3]);
+        }
+    }
+
+    uint32_t AddMaterial(std::string name, const VECTOR& color, double opacity)
+    {
+        uint32_t bits = 0;
+        for (const double part : {color.x, color.y, color.z, opacity})
+            bits = bits << 8 | Saturate<uint8_t>(255 * part + 0.5);
+        return looks.GetMaterial(Keep(std::move(name)), bits);
+    }
+
+    // The first of these styles that a surface has, or 0.
+    uint32_t GetMaterial(std::string_view styles, uint32_t level)
+    {
+        for (const STEPENTITY* const style : file.GetAll(styles)) {
+            const STEPVALUES values = style->Split();
+            if (style->kind == "IFCPRESENTATIONSTYLEASSIGNMENT" && level == 0)
+                if (const uint32_t material = GetMaterial(values[0], level + 1))
+                    return material;
+            if (style->kind != "IFCSURFACESTYLE")
+                continue;
+            for (const STEPENTITY* const part : file.GetAll(values[2])) {
+                const STEPVALUES its = part->Split(); // colour, transparency, diffuse colour
+                if (!part->kind.starts_with("IFCSURFACESTYLESHADING") &&
+                    !part->kind.starts_with("IFCSURFACESTYLERENDERING"))
+                    continue;
+                const auto getColor = [&](std::string_view reference) {
+                    const STEPVALUES color = file.Get(reference).Split(); // a name comes first
+                    return VECTOR(GetStepNumber(color[1]), GetStepNumber(color[2]),
+                                  GetStepNumber(color[3]));
+                };
+                const VECTOR color = its[2].starts_with('#')
+                                         ? getColor(its[2])
+                                         : getColor(its[0]) * GetStepNumber(its[2], 1);
+                return AddMaterial(GetStepText(values[0]), color, 1 - GetStepNumber(its[1]));
+            }
+        }
+        return 0;
+    }
+
+    // By what a part or its type is made of; 0 when that has no colour.
+    uint32_t GetMaterialOf(const STEPENTITY& part)
+    {
+        std::vector<uint64_t> owners{part.number};
+        for (auto [it, end] = types.equal_range(part.number); it != end; ++it)
+            owners.push_back(it->second->number);
+        for (const uint64_t owner : owners)
+            for (auto [it, end] = substances.equal_range(owner); it != end; ++it)
+                if (const uint32_t material = GetMaterialOfSubstance(*it->second, 0))
+                    return material;
+        return 0;
+    }
+
+    // It may consist of layers and the like: the first that has a colour shows it.
+    uint32_t GetMaterialOfSubstance(const STEPENTITY& substance, uint32_t level)
+    {
+        CheckLevel(level);
+        const auto [place, isNew] = materialsOfSubstances.try_emplace(substance.number, 0);
+        if (!isNew)
+            return place->second;
+        for (auto [it, end] = looksOfSubstances.equal_range(substance.number); it != end; ++it)
+            for (const STEPENTITY* const item : file.GetAll(it->second->Split()[3]))
+                if (const uint32_t material = GetMaterial(item->Split()[1], 0))
+                    return place->second = material;
+        for (const STEPENTITY* const inner : file.GetAll(substance.text))
+            if (inner->kind.starts_with("IFCMATERIAL"))
+                if (const uint32_t material = GetMaterialOfSubstance(*inner, level + 1))
+                    return place->second = material;
+        return 0;
+    }
+
+    // --- Parts
+
+    MATRIX GetPlace(std::string_view reference) const
+    {
+        MATRIX matrix;
+        for (uint32_t level = 0; reference.starts_with('#'); ++level) {
+            CheckLevel(level);
+            const STEPENTITY& place = file.Get(reference);
+            const STEPVALUES values = place.Split(); // beside which other place, and where
+            const bool isAlongLine = place.kind == "IFCLINEARPLACEMENT";
+            matrix = shapes.curves.GetPlace(values[isAlongLine ? 2 : 1]) * matrix;
+            reference = isAlongLine ? "" : values[0];
+        }
+        return matrix;
+    }
+
+    void AddChildren(const STEPENTITY& part, uint32_t node, const MATRIX& place, uint32_t level)
+    {
+        const auto [begin, end] = children.equal_range(part.number);
+        for (auto it = end; it != begin;) // the last step is taken first
+            steps.push_back({(--it)->second, node, level + 1, place});
+    }
+
+    void AddParts()
+    {
+        while (!steps.empty()) {
+            const STEP step = steps.back();
+            steps.pop_back();
+            const STEPENTITY& part = *step.product;
+            const STEPVALUES values = part.Split();
+            if (!IsProduct(part, values) || !added.insert(part.number).second ||
+                part.kind == "IFCANNOTATION" || part.kind == "IFCDISTRIBUTIONPORT")
+                continue;
+            CheckParts(step.level, model.nodes.size());
+            const auto node = uint32_t(model.nodes.size());
+            const std::string name = values[NAME] == "$" ? "Unnamed" : GetStepText(values[NAME]);
+            model.nodes.emplace_back().name =
+                Keep(GetKindName(part.kind) + '_' + name + '_' + GetStepText(values[ID]));
+            MATRIX place = GetPlace(values[PLACE]);
+            uint32_t mesh = MODEL_NONE;
+            if (IsSeen(part.kind))
+                mesh = GetMesh(part, values, place);
+            model.nodes[node].mesh = mesh;
+            model.nodes[node].parent = step.parent;
+            model.nodes[node].matrix = ToRows(MATRIX(step.above).Inverse() * place);
+            AddChildren(part, node, place, step.level);
+        }
+    }
+
+    // The place moves with the mesh.
+    uint32_t GetMesh(const STEPENTITY& part, const STEPVALUES& values, MATRIX& place)
+    {
+        const uint32_t material = GetMaterialOf(part);
+        const auto [hole, lastHole] = openings.equal_range(part.number);
+        for (const STEPENTITY* const shape : GetShapes(values[SHAPE])) {
+            const std::vector<const STEPENTITY*> items = file.GetAll(shape->Split()[3]);
+            MESH mesh;
+            if (items.size() == 1 && items[0]->kind == "IFCMAPPEDITEM" && hole == lastHole &&
+                !shapes.materials.contains(items[0]->number)) {
+                mesh = GetSharedMesh(*items[0], material);
+            } else {
+                SOLID solid;
+                solid.material = material;
+                for (const STEPENTITY* const item : items)
+                    shapes.Add(solid, *item);
+                for (auto next = hole; next != lastHole && !solid.sizes.empty(); ++next)
+                    CutHole(solid, *next->second, place);
+                mesh = AddMesh(solid);
+            }
+            if (mesh.number != MODEL_NONE) {
+                place = place * mesh.place;
+                return mesh.number;
+            }
+        }
+        return MODEL_NONE;
+    }
+
+    // Windows of one type have the same shape, which a map moves.
+    MESH GetSharedMesh(const STEPENTITY& item, uint32_t material)
+    {
+        const STEPVALUES values = item.Split(), map = file.Get(values[0]).Split();
+        const auto [place, isNew] = meshes.try_emplace({file.Get(values[0]).number, material});
+        if (isNew) {
+            SOLID solid;
+            solid.material = material;
+            for (const STEPENTITY* const its : file.GetAll(file.Get(map[1]).Split()[3]))
+                shapes.Add(solid, *its);
+            place->second = AddMesh(solid);
+        }
+        const auto& [number, own] = place->second;
+        return {number,
+                shapes.curves.GetTransform(values[1]) * shapes.curves.GetPlace(map[0]) * own};
+    }
+
+    // Those that show the body come first; of others the first that has faces counts.
+    std::vector<const STEPENTITY*> GetShapes(std::string_view reference) const
+    {
+        constexpr std::string_view OTHERS[] = {"'Box'", "'Clearance'", "'FootPrint'", "'Axis'"};
+        std::vector<const STEPENTITY*> all = file.GetAll(file.Get(reference).Split()[2]);
+        std::erase_if(all, [&](const STEPENTITY* shape) {
+            return std::ranges::count(OTHERS, shape->Split()[1]) > 0;
         });
+        std::ranges::stable_partition(
+            all, [](const STEPENTITY* shape) { return shape->Split()[1] == "'Body'"; });
+        return all;
+    }
+
+    void CutHole(SOLID& solid, const STEPENTITY& opening, const MATRIX& place)
+    {
+        const STEPVALUES values = opening.Split();
+        const MATRIX toPart = MATRIX(place).Inverse() * GetPlace(values[PLACE]);
+        for (const STEPENTITY* const shape : GetShapes(values[SHAPE]))
+            for (const STEPENTITY* const item : file.GetAll(shape->Split()[3])) {
+                SOLID own, hole;
+                shapes.Add(own, *item);
+                hole.Add(own, toPart);
+                if (!hole.sizes.empty())
+                    solid = Combine(CUT::DIFFERENCE, std::move(solid), std::move(hole));
+            }
+    }
+
+    // Some programs tell points as they lie in the country, too far for small numbers.
+    MESH AddMesh(const SOLID& solid)
+    {
+        constexpr double FAR = 1e5;
+        MESH result;
+        if (solid.sizes.empty())
+            return result;
+        const VECTOR& start = solid.corners[0];
+        const VECTOR origin = start.Length() > FAR ? start : VECTOR();
+        MATRIX::Translation(origin, result.place);
+        e3_LARGEARRAY<POINT3D> points;
+        points.reserve(solid.corners.size());
+        for (const VECTOR& corner : solid.corners) {
+            const VECTOR at = corner - origin;
+            points.push_back(WithCleanZeros({float(at.x), float(at.y), float(at.z)}));
+        }
+        result.number = uint32_t(model.meshes.size());
+        MODELMESH& mesh = model.meshes.emplace_back();
+        WELDER welder(mesh, points, {});
+        welder.Reserve(solid.sizes.size());
+        std::vector<uint32_t> corners;
+        uint32_t first = 0;
+        for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++]) {
+            while (corners.size() < solid.sizes[i])
+                corners.push_back(uint32_t(corners.size()));
+            welder.AddFace(std::span(corners).first(solid.sizes[i]), first, solid.materials[i]);
+        }
+        welder.EndFaces();
         return result;
     }
 
-private:
-    template<class Work> void ForEach(const Work& work) const
-    {
-        for (size_t start = 0, end; start < text.size(); start = end + 1) {
-            end = Find(text, ';', start);
-            const std::string_view statement = text.substr(start, end - start);
-            work(statement, ReadEntity(statement));
-        }
-    }
-
-    std::string Add(const std::string& entity)
-    {
-        const std::string number = '#' + std::to_string(next++);
-        more += '\n' + number + '=' + entity + ';';
-        return number;
-    }
-
-    // Empty when both editions say the same.
-    std::string Translate(const ENTITY& entity)
-    {
-        const std::string_view name = entity.name;
-        VALUES values = Split(entity.values);
-        if (name == "IFCPOLYGONALFACESET" && values.size() > 2) {
-            std::vector<VALUES> faces;
-            for (const std::string_view face : Split(GetRow(values[2])))
-                faces.push_back(GetRows(entities[face].values));
-            return TellFaces(values[0], faces);
-        }
-        if (name == "IFCTRIANGULATEDFACESET" && values.size() > 3) {
-            std::vector<VALUES> faces;
-            for (const std::string_view face : GetRows(values[3]))
-                faces.push_back({face});
-            return TellFaces(values[0], faces);
-        }
-        if (name == "IFCINDEXEDPOLYCURVE" && values.size() > 1)
-            return TellCurve(values[0], values[1]);
-        return TellValues(name, std::move(values));
-    }
-
-    std::string TellValues(std::string_view name, VALUES values)
-    {
-        constexpr size_t ID = 24;                       // letters
-        constexpr size_t PLACE = 5, SHAPE = 6, TAG = 7; // of all products
-        const VALUES old = values;
-        const std::string_view oldName = name;
-        const bool isRoot = values.size() > 1 && values[0].size() == ID && values[0][0] == '\'';
-        const bool isProduct = isRoot && values.size() > TAG && !name.starts_with("IFCREL") &&
-                               (values[PLACE].starts_with('#') || values[SHAPE].starts_with('#'));
-        if (name == "IFCCONVERSIONBASEDUNITWITHOFFSET") // of temperatures in Fahrenheit
-            name = "IFCCONVERSIONBASEDUNIT";
-        if (isRoot && values[1] == "$")
-            values[1] = "*";
-        if (isProduct && !IsKnown(name)) {
-            if (name == "IFCSPATIALZONE") // isn't seen, as IFCSPACE
-                values[SHAPE] = "$";
-            const bool isOpening = name == "IFCOPENINGSTANDARDCASE" || name == "IFCVOIDINGFEATURE";
-            name = isOpening ? "IFCOPENINGELEMENT" : "IFCBUILDINGELEMENTPROXY";
-            values.resize(TAG + 1);
-            values.push_back("$");
-        }
-        for (const KIND& kind : KINDS)
-            if (kind.name == name && kind.value < values.size() && values[kind.value] == "$")
-                values[kind.value] = ".NOTDEFINED.";
-        std::string made;
-        if (name.ends_with("AREASOLID") && values.size() > 1 && values[1] == "$")
-            values[1] = made = GetOrigin("0.,0.,0.", "IFCAXIS2PLACEMENT3D(", ",$,$)");
-        else if (name.ends_with("PROFILEDEF") && values.size() > 3 && values[2] == "$")
-            values[2] = made = GetOrigin("0.,0.", "IFCAXIS2PLACEMENT2D(", ",$)");
-        else if (name == "IFCSTYLEDITEM" && values.size() > 1)
-            if (made = TellStyles(values[1]); !made.empty())
-                values[1] = made;
-        if (name == oldName && values == old)
-            return {};
-        std::string result(name);
-        for (const std::string_view& value : values)
-            result.append(1, &value == values.data() ? '(' : ',').append(value);
-        return result + ')';
-    }
-
-    std::string GetOrigin(const std::string& zeros, const std::string& start, const char* end)
-    {
-        std::string& origin = origins[start];
-        if (origin.empty())
-            origin = Add(start + Add("IFCCARTESIANPOINT((" + zeros + "))") + end);
-        return origin;
-    }
-
-    // These had to be in a list of their own.
-    std::string TellStyles(std::string_view list)
-    {
-        for (const std::string_view style : Split(GetRow(list)))
-            if (entities[style].name != "IFCSURFACESTYLE")
-                return {};
-        return '(' + Add("IFCPRESENTATIONSTYLEASSIGNMENT(" + std::string(list) + ')') + ')';
-    }
-
-    // --- Lists of points, to which faces and curves point from 1 on
-
-    uint64_t AddPoints(std::string_view list)
-    {
-        const auto [place, isNew] = points.try_emplace(list, next);
-        if (isNew)
-            for (const std::string_view row : GetRows(entities[list].values))
-                AddPoint(row);
-        return place->second;
-    }
-
-    std::string AddPoint(std::string_view row)
-    {
-        return Add("IFCCARTESIANPOINT((" + std::string(row) + "))");
-    }
-
-    // Each face has an outline, then its holes.
-    std::string TellFaces(std::string_view list, const std::vector<VALUES>& faces)
-    {
-        const uint64_t first = AddPoints(list);
-        std::string all;
-        for (const VALUES& face : faces) {
-            std::string bounds;
-            for (const std::string_view row : face) {
-                std::string loop;
-                for (const uint64_t corner : GetNumbers<uint64_t>(row))
-                    loop += ",#" + std::to_string(first + corner - 1);
-                loop = Add("IFCPOLYLOOP((" + loop.substr(1) + "))");
-                bounds += ',' + Add((bounds.empty() ? "IFCFACEOUTERBOUND(" : "IFCFACEBOUND(") +
-                                    loop + ",.T.)");
-            }
-            if (!bounds.empty())
-                all += ',' + Add("IFCFACE((" + bounds.substr(1) + "))");
-        }
-        return all.empty()
-                   ? all
-                   : "IFCFACETEDBREP(" + Add("IFCCLOSEDSHELL((" + all.substr(1) + "))") + ')';
-    }
-
-    std::string TellCurve(std::string_view list, std::string_view pieces)
-    {
-        const uint64_t first = AddPoints(list);
-        const VALUES rows = GetRows(entities[list].values);
-        std::string way;
-        size_t last = 0;
-        const auto go = [&](size_t corner) {
-            if (corner != std::exchange(last, corner))
-                way += ",#" + std::to_string(first + corner - 1);
-        };
-        if (pieces == "$")
-            for (size_t corner = 1; corner <= rows.size(); ++corner)
-                go(corner);
-        for (const std::string_view piece : pieces == "$" ? VALUES() : Split(pieces.substr(1))) {
-            const auto corners = GetNumbers<size_t>(GetRow(piece));
-            const bool isArc = piece.starts_with("IFCARCINDEX") && corners.size() == 3;
-            for (const size_t corner : corners) {
-                if (!isArc || corner != corners[1]) {
-                    go(corner);
-                    continue;
-                }
-                for (const std::string& row :
-                     GetArc(rows.at(corners[0] - 1), rows.at(corner - 1), rows.at(corners[2] - 1)))
-                    way += ',' + AddPoint(row);
-            }
-        }
-        return way.empty() ? way : "IFCPOLYLINE((" + way.substr(1) + "))";
-    }
-
-    const std::string_view text;
-    std::unordered_map<std::string_view, ENTITY> entities; // by their numbers
-    std::map<std::string_view, uint64_t> points;           // the first of each list
-    std::map<std::string, std::string> origins;
-    std::string more; // entities that the file doesn't have
-    uint64_t next = 1;
+    IFCSHAPES shapes;
+    std::vector<const STEPENTITY*> projects, products, styled, colored;
+    LINKS children, openings, types, substances, looksOfSubstances;
+    std::map<uint64_t, uint32_t> materialsOfSubstances;
+    std::set<uint64_t> added;
+    std::vector<STEP> steps;
+    std::map<std::pair<uint64_t, uint32_t>, MESH> meshes; // of maps, by material
+    LOOKS looks{model};
+    double metre = 1; // the file's unit of lengths, in metres
 };
 
 } // namespace
 
-std::span<const char> ReadIfc(std::span<const char> text)
+MODEL ReadIfc(std::span<const char> bytes)
 {
-    const std::string_view all(text.data(), text.size());
-    const std::string_view header = all.substr(0, all.find("ENDSEC"));
-    const size_t schema = header.find("FILE_SCHEMA");
-    if (schema == header.npos || header.find("IFC4", schema) == header.npos)
-        return text;
-    try {
-        return Keep(TRANSLATOR(all).Translate());
-    } catch (const std::out_of_range&) {
-        return text; // it is damaged
-    }
-}
-
-float GetIfcUnit(std::span<const char> text)
-{
-    constexpr std::string_view START = "IFCUNITASSIGNMENT(";
-    const std::string_view all(text.data(), text.size());
-    const size_t start = all.find(START);
-    if (start == all.npos)
-        return 1;
-    for (const std::string_view number : Split(GetRow(all.substr(start + START.size())))) {
-        const ENTITY unit = FindEntity(all, number);
-        const VALUES values = Split(unit.values);
-        if (unit.name != "IFCCONVERSIONBASEDUNIT" || values.size() < 4 ||
-            values[1] != ".LENGTHUNIT.")
-            continue;
-        const VALUES measure = Split(FindEntity(all, values[3]).values); // so many of another unit
-        const double size = GetNumbers<double>(GetRow(measure[0]))[0];
-        const bool isMilli =
-            measure.size() > 1 && FindEntity(all, measure[1]).values.find(".MILLI.") != all.npos;
-        return size > 0 ? float(isMilli ? size / 1000 : size) : 1;
-    }
-    return 1;
+    const std::string_view text(bytes.data(), bytes.size());
+    const size_t schema = text.substr(0, text.find("ENDSEC")).find("FILE_SCHEMA");
+    if (schema != text.npos &&
+        text.substr(schema, text.find(';', schema) - schema).find("IFC") == text.npos)
+        throw std::runtime_error("it is a STEP file, of which only buildings (IFC) can be read");
+    READER reader(text);
+    reader.Read();
+    return std::move(reader.model);
 }

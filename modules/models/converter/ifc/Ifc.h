@@ -1,11 +1,8 @@
-// IFC 4 tells some things in other ways than IFC 2x3, which is all that Assimp knows. So its files
-// are told in the older way first.
+// Buildings: a tree of storeys and parts, whose shapes are told as an architect draws them.
 #pragma once
+
+#include "Model.h"
 
 #include <span>
 
-// Other files stay as they are.
-std::span<const char> ReadIfc(std::span<const char> text);
-
-// In metres, of lengths whose unit Assimp leaves out: feet and inches. Else 1.
-float GetIfcUnit(std::span<const char> text);
+MODEL ReadIfc(std::span<const char> text);

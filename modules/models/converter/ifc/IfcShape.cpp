@@ -1,0 +1,328 @@
+#include "IfcShape.h"
+
+#include "Limits.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace
+{
+
+std::vector<PATH> Move(std::vector<PATH> contours, const MATRIX& matrix)
+{
+    for (PATH& contour : contours)
+        for (VECTOR& point : contour)
+            point = matrix * point;
+    return contours;
+}
+
+// Straight between the points of a path.
+VECTOR GetAlong(const PATH& path, double part)
+{
+    const double at = part * double(path.size() - 1);
+    const size_t i = std::min(size_t(at), path.size() - 2);
+    return path[i] + (path[i + 1] - path[i]) * (at - double(i));
+}
+
+// Curved faces are known by their edges: what lies between is stretched. Edges go round.
+void AddStretched(SOLID& solid, std::vector<PATH> edges)
+{
+    const auto count = [&](size_t i) { return i < edges.size() ? edges[i].size() - 1 : 1; };
+    while (edges.size() < 4) // some end in a point
+        edges.push_back({edges.back().back(), edges[0][0]});
+    const size_t columns = std::max(count(0), count(2)), rows = std::max(count(1), count(3));
+    const auto get = [&](size_t column, size_t row) {
+        const double u = double(column) / double(columns), v = double(row) / double(rows);
+        const PATH &a = edges[0], &b = edges[1], &c = edges[2], &d = edges[3];
+        return GetAlong(a, u) * (1 - v) + GetAlong(c, 1 - u) * v + GetAlong(d, 1 - v) * (1 - u) +
+               GetAlong(b, v) * u - a[0] * ((1 - u) * (1 - v)) - b[0] * (u * (1 - v)) -
+               c[0] * (u * v) - d[0] * ((1 - u) * v);
+    };
+    for (size_t row = 0; row < rows; ++row)
+        for (size_t column = 0; column < columns; ++column)
+            solid.Add(std::array{get(column, row), get(column + 1, row), get(column + 1, row + 1),
+                                 get(column, row + 1)});
+}
+
+} // namespace
+
+void IFCSHAPES::Add(SOLID& solid, const STEPENTITY& item, uint32_t level)
+{
+    CheckParts(level, ++count);
+    const auto found = materials.find(item.number);
+    const uint32_t before = solid.material;
+    if (found != materials.end())
+        solid.material = found->second;
+    AddSolid(solid, item, level);
+    solid.material = before;
+}
+
+void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
+{
+    const std::string_view kind = item.kind;
+    if (kind == "IFCTRIANGULATEDFACESET" || kind == "IFCPOLYGONALFACESET" ||
+        kind == "IFCTRIANGULATEDIRREGULARNETWORK") {
+        AddFaceList(solid, item);
+    } else if (kind.ends_with("SHELL") || kind == "IFCCONNECTEDFACESET") {
+        for (const STEPENTITY* const face : file.GetAll(item.text))
+            AddFace(solid, *face);
+    } else if (kind.ends_with("BREP") || kind.ends_with("BREPWITHVOIDS") ||
+               kind == "IFCSHELLBASEDSURFACEMODEL" || kind == "IFCFACEBASEDSURFACEMODEL" ||
+               kind == "IFCCSGSOLID") {
+        for (const STEPENTITY* const part : file.GetAll(item.text))
+            Add(solid, *part, level + 1);
+    } else if (kind == "IFCBOOLEANRESULT" || kind == "IFCBOOLEANCLIPPINGRESULT") {
+        AddBoolean(solid, item, level);
+    } else if (kind == "IFCMAPPEDITEM") {
+        const STEPVALUES values = item.Split(), map = file.Get(values[0]).Split();
+        SOLID part;
+        part.material = solid.material;
+        for (const STEPENTITY* const its : file.GetAll(file.Get(map[1]).Split()[3]))
+            Add(part, *its, level + 1);
+        solid.Add(part, curves.GetTransform(values[1]) * curves.GetPlace(map[0]));
+    } else if (!AddSweep(solid, item)) {
+        constexpr std::string_view FLAT[] = {"SET", "CURVE", "LINE", "CIRCLE", "POINT", "BOX"};
+        isPartial |= std::ranges::none_of(FLAT, [=](auto end) { return kind.ends_with(end); });
+    }
+}
+
+bool IFCSHAPES::AddSweep(SOLID& solid, const STEPENTITY& item) const
+{
+    MATRIX place;
+    SOLID swept;
+    swept.material = solid.material;
+    swept.AddSweep(GetRings(item, place));
+    // Whatever way it went, its faces look outwards.
+    double volume = 0;
+    for (size_t i = 0, first = 0; i < swept.sizes.size(); first += swept.sizes[i++])
+        for (size_t corner = 2; corner < swept.sizes[i]; ++corner) {
+            const VECTOR &origin = swept.corners[0], *const face = &swept.corners[first];
+            volume += (face[0] - origin) * ((face[corner - 1] - origin) ^ (face[corner] - origin));
+        }
+    if (volume < 0)
+        swept.TurnOver();
+    solid.Add(swept, place);
+    return !swept.sizes.empty();
+}
+
+// How the contours of a profile go through a swept solid. None of what is no such solid.
+IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, MATRIX& place) const
+{
+    const std::string_view kind = item.kind;
+    const STEPVALUES values = item.Split();
+    const auto getNumber = [&](size_t i) { return GetStepNumber(values[i]); };
+    const auto move = [](const std::vector<PATH>& profile, const VECTOR& way) {
+        MATRIX matrix;
+        return Move(profile, MATRIX::Translation(way, matrix));
+    };
+    if (kind.starts_with("IFCSWEPTDISKSOLID")) {
+        std::vector<PATH> disk{MakeCircle(getNumber(1))};
+        if (getNumber(2) > 0) {
+            disk.push_back(MakeCircle(getNumber(2)));
+            std::ranges::reverse(disk[1]);
+        }
+        return GetPipe(disk, curves.GetCurve(file.Get(values[0])), {1, 0, 0});
+    }
+    if (kind == "IFCBLOCK" || kind == "IFCRIGHTCIRCULARCYLINDER") {
+        place = curves.GetPlace(values[0]);
+        const double x = getNumber(1), y = getNumber(2);
+        if (kind != "IFCBLOCK")
+            return {{MakeCircle(y)}, move({MakeCircle(y)}, {0, 0, x})};
+        const PATH base{{}, {x, 0, 0}, {x, y, 0}, {0, y, 0}};
+        return {{base}, move({base}, {0, 0, getNumber(3)})};
+    }
+    if (kind.find("AREASOLID") == kind.npos)
+        return {};
+
+    const std::vector<PATH> profile = curves.GetProfile(file.Get(values[0]));
+    place = curves.GetPlace(values[1]);
+    if (profile.empty())
+        return {};
+    if (kind.starts_with("IFCEXTRUDEDAREASOLID")) { // it may have another profile at its end
+        const std::vector<PATH> end = curves.GetProfile(file.Get(values[4]));
+        const bool fits = end.size() == profile.size() && end[0].size() == profile[0].size();
+        const VECTOR way = curves.GetDirection(values[2], {0, 0, 1}) * getNumber(3);
+        return {profile, move(fits ? end : profile, way)};
+    }
+    if (kind.starts_with("IFCREVOLVEDAREASOLID")) {
+        const STEPVALUES axis = file.Get(values[2]).Split();
+        const VECTOR origin = curves.GetPoint(axis[0]);
+        const double turn = getNumber(3) * curves.degree;
+        const int count = CountPieces(turn);
+        RINGS rings;
+        for (int i = 0; i <= count; ++i) {
+            MATRIX rotation;
+            MATRIX::Rotation(turn * i / count, curves.GetDirection(axis[1], {0, 0, 1}), rotation);
+            rings.push_back(move(Move(move(profile, -origin), rotation), origin));
+        }
+        return rings;
+    }
+    // Along a curve. What tells how the profile stands is a direction or a plane.
+    const STEPENTITY& reference = file.Get(values[5]);
+    const MATRIX plane = curves.GetPlace(reference.Split()[0]);
+    return GetPipe(profile, curves.GetCurve(file.Get(values[2])),
+                   reference.kind == "IFCDIRECTION" ? curves.GetDirection(values[5], {1, 0, 0})
+                                                    : VECTOR(plane.a3, plane.b3, plane.c3));
+}
+
+// At each bend the contours slide along the way onto the plane between both pieces.
+IFCSHAPES::RINGS IFCSHAPES::GetPipe(const std::vector<PATH>& contours, const PATH& path,
+                                    const VECTOR& x)
+{
+    constexpr double SHARP = 0.1;
+    RINGS rings;
+    VECTOR last;
+    for (size_t i = 0; i < path.size(); ++i) {
+        VECTOR next = i + 1 < path.size() ? path[i + 1] - path[i] : last;
+        if (next.SquareLength() == 0)
+            continue;
+        next.Normalize();
+        if (rings.empty()) {
+            rings.push_back(Move(contours, MakePlace(path[i], next, x)));
+        } else {
+            VECTOR normal = (last + next).NormalizeSafe();
+            if (normal * last < SHARP)
+                normal = last;
+            rings.push_back(rings.back());
+            for (PATH& contour : rings.back())
+                for (VECTOR& point : contour)
+                    point += last * (((path[i] - point) * normal) / (last * normal));
+        }
+        last = next;
+    }
+    return rings;
+}
+
+void IFCSHAPES::AddFace(SOLID& solid, const STEPENTITY& face) const
+{
+    const STEPVALUES values = face.Split();
+    std::vector<PATH> contours;
+    std::vector<std::vector<PATH>> edges; // of each contour
+    for (const STEPENTITY* const bound : file.GetAll(values[0])) {
+        const STEPVALUES its = bound->Split(); // a loop, and whether it goes round as it is
+        const STEPENTITY& loop = file.Get(its[0]);
+        PATH& contour = contours.emplace_back();
+        std::vector<PATH>& all = edges.emplace_back();
+        if (loop.kind == "IFCPOLYLOOP")
+            contour = curves.GetCurve(loop);
+        else
+            for (const STEPENTITY* const oriented : file.GetAll(loop.text)) {
+                const STEPVALUES edge = oriented->Split(), curve = file.Get(edge[2]).Split();
+                const auto getEnd = [&](size_t i) {
+                    return curves.GetPoint(file.Get(curve[i]).Split()[0]);
+                };
+                PATH path =
+                    curves.GetCurve(file.Get(curve[2]), getEnd(0), getEnd(1), curve[3] != ".F.");
+                if (path.size() < 2)
+                    continue;
+                if (edge[3] == ".F.")
+                    std::ranges::reverse(path);
+                contour.insert(contour.end(), path.begin(), path.end() - 1);
+                all.push_back(std::move(path));
+            }
+        if (its[1] == ".F.")
+            std::ranges::reverse(contour);
+    }
+    std::erase_if(contours, [](const PATH& contour) { return contour.size() < 3; });
+    const std::string_view surface = file.Get(values[1]).kind;
+    const bool isFlat = surface.empty() || surface == "IFCPLANE";
+    if (!isFlat && edges.size() == 2 && edges[0].size() == 1 && edges[1].size() == 1)
+        AddStretched(solid, {edges[0][0], {edges[0][0].back(), edges[1][0][0]}, edges[1][0]});
+    else if (!isFlat && edges.size() == 1 && edges[0].size() > 1 && edges[0].size() < 5)
+        AddStretched(solid, edges[0]);
+    else if (!contours.empty())
+        solid.AddWithHoles(contours);
+}
+
+// Faces count points from 1, in some files by way of another list.
+void IFCSHAPES::AddFaceList(SOLID& solid, const STEPENTITY& list) const
+{
+    const STEPVALUES values = list.Split();
+    const bool isTriangles = list.kind != "IFCPOLYGONALFACESET";
+    const std::vector<double> numbers = GetStepNumbers<double>(file.Get(values[0]).Split()[0]);
+    const auto way = GetStepNumbers<size_t>(values[isTriangles ? 4 : 3]);
+    const bool hasWay = !way.empty() && list.kind != "IFCTRIANGULATEDIRREGULARNETWORK";
+    const auto getFace = [&](std::span<const size_t> corners) {
+        PATH face;
+        for (size_t i : corners) {
+            if (hasWay)
+                i = i > 0 && i <= way.size() ? way[i - 1] : 0;
+            if (i > 0 && i <= numbers.size() / 3)
+                face.emplace_back(numbers[3 * i - 3], numbers[3 * i - 2], numbers[3 * i - 1]);
+        }
+        return face;
+    };
+    const auto found = colors.find(list.number);
+    const auto setColor = [&](size_t face) {
+        if (found == colors.end() || face >= found->second.faces.size())
+            return;
+        const auto& [itsMaterials, faces] = found->second;
+        if (const size_t color = faces[face] - 1; color < itsMaterials.size())
+            solid.material = itsMaterials[color];
+    };
+    if (isTriangles) {
+        const auto corners = GetStepNumbers<size_t>(values[3]);
+        for (size_t i = 0; i + 3 <= corners.size(); i += 3) {
+            setColor(i / 3);
+            solid.Add(getFace(std::span(corners).subspan(i, 3)));
+        }
+        return;
+    }
+    const std::vector<const STEPENTITY*> faces = file.GetAll(values[2]);
+    for (size_t i = 0; i < faces.size(); ++i) {
+        setColor(i);
+        const STEPVALUES its = faces[i]->Split(); // the outline, and a list of holes
+        std::vector<PATH> contours{getFace(GetStepNumbers<size_t>(its[0]))};
+        for (const std::string_view hole : SplitStepList(its[1]))
+            contours.push_back(getFace(GetStepNumbers<size_t>(hole)));
+        solid.AddWithHoles(contours);
+    }
+}
+
+void IFCSHAPES::AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level)
+{
+    const STEPVALUES values = item.Split();
+    SOLID first, second;
+    first.material = second.material = solid.material;
+    Add(first, file.Get(values[1]), level + 1);
+    const STEPENTITY& other = file.Get(values[2]);
+    if (other.kind.ends_with("HALFSPACE") || other.kind == "IFCHALFSPACESOLID")
+        second = GetHalfSpace(other, first);
+    else
+        Add(second, other, level + 1);
+    const CUT cut = values[0] == ".UNION."          ? CUT::UNION
+                    : values[0] == ".INTERSECTION." ? CUT::INTERSECTION
+                                                    : CUT::DIFFERENCE;
+    solid.Add(Combine(cut, std::move(first), std::move(second)), {});
+}
+
+// What matters of it beside the other solid: a block behind its plane, or in front of it.
+SOLID IFCSHAPES::GetHalfSpace(const STEPENTITY& item, const SOLID& other) const
+{
+    const STEPVALUES values = item.Split();
+    const MATRIX plane = curves.GetPlace(file.Get(values[0]).Split()[0]);
+    const MATRIX base = curves.GetPlace(values[2]); // of its outline, if it has one
+    double size = 0;
+    for (const VECTOR& corner : other.corners)
+        for (const MATRIX& place : {plane, base})
+            size = std::max(size, 2 * (corner - place * VECTOR()).Length());
+    const double height = values[1] == ".F." ? size : -size;
+    const auto sweep = [](PATH outline, const MATRIX& place, double from, double to) {
+        std::vector<std::vector<PATH>> rings;
+        for (const double z : {std::min(from, to), std::max(from, to)}) {
+            MATRIX move;
+            rings.push_back(Move({outline}, place * MATRIX::Translation({0, 0, z}, move)));
+        }
+        SOLID solid;
+        solid.AddSweep(rings);
+        return solid;
+    };
+    SOLID block = sweep({{-size, -size, 0}, {size, -size, 0}, {size, size, 0}, {-size, size, 0}},
+                        plane, 0, height);
+    PATH outline = curves.GetCurve(file.Get(values[3]));
+    CloseContour(outline, true);
+    if (outline.size() < 3) // only some have one
+        return block;
+    return Combine(CUT::INTERSECTION, block, sweep(std::move(outline), base, -size, size));
+}

@@ -1,0 +1,40 @@
+// The bodies of buildings: swept profiles, faces, and what is cut from them.
+#pragma once
+
+#include "IfcCurve.h"
+
+#include <unordered_map>
+
+class IFCSHAPES
+{
+public:
+    explicit IFCSHAPES(const STEPFILE& file) : curves(file), file(file) {}
+
+    // In the material of the solid, unless the item has one of its own.
+    void Add(SOLID& solid, const STEPENTITY& item, uint32_t level = 0);
+
+    IFCCURVES curves;
+    std::unordered_map<uint64_t, uint32_t> materials; // of items that have one
+
+    struct COLORS {
+        std::vector<uint32_t> materials, faces; // these count from 1
+    };
+    std::unordered_map<uint64_t, COLORS> colors; // of lists of faces
+    bool isPartial = false;                      // some items can't be read
+
+private:
+    using RINGS = std::vector<std::vector<PATH>>;
+
+    void AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level);
+    bool AddSweep(SOLID& solid, const STEPENTITY& item) const;
+    RINGS GetRings(const STEPENTITY& item, MATRIX& place) const;
+    static RINGS GetPipe(const std::vector<PATH>& contours, const PATH& path, const VECTOR& x);
+
+    void AddFace(SOLID& solid, const STEPENTITY& face) const;
+    void AddFaceList(SOLID& solid, const STEPENTITY& list) const;
+    void AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level);
+    SOLID GetHalfSpace(const STEPENTITY& item, const SOLID& other) const;
+
+    const STEPFILE& file;
+    size_t count = 0; // of items
+};

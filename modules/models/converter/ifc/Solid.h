@@ -1,0 +1,37 @@
+// Bodies as lists of flat faces, which go round to the left as they are seen from outside.
+#pragma once
+
+#include <assimp/types.h>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+using VECTOR = aiVector3t<double>;
+using MATRIX = aiMatrix4x4t<double>;
+using PATH = std::vector<VECTOR>;
+
+struct SOLID {
+    PATH corners; // of all faces
+    std::vector<uint32_t> sizes, materials;
+    uint32_t material = 0; // of faces that are added
+
+    std::span<const VECTOR> GetFace(size_t face, size_t first) const
+    {
+        return std::span(corners).subspan(first, sizes[face]);
+    }
+
+    void Add(std::span<const VECTOR> outline);
+    void AddWithHoles(const std::vector<PATH>& contours); // the outline is one of them
+
+    // Walls between rings, which have the same contours: an outline to the left, and its holes to
+    // the right. The first and the last ring become faces.
+    void AddSweep(const std::vector<std::vector<PATH>>& rings);
+
+    void Add(const SOLID& other, const MATRIX& matrix);
+    void TurnOver();
+};
+
+enum class CUT : uint8_t { DIFFERENCE, INTERSECTION, UNION };
+
+// Faces that the second solid doesn't touch stay whole.
+SOLID Combine(CUT cut, SOLID first, SOLID second);

@@ -1,0 +1,163 @@
+#include "StepFile.h"
+
+#include "Keep.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+
+namespace
+{
+
+std::string_view Trim(std::string_view text)
+{
+    constexpr const char* BLANKS = " \t\r\n";
+    const size_t start = std::min(text.find_first_not_of(BLANKS), text.size());
+    return text.substr(start, text.find_last_not_of(BLANKS) + 1 - start);
+}
+
+// Where the letter stands outside of texts, comments and brackets, or the end.
+size_t Find(std::string_view text, char letter, size_t start)
+{
+    int depth = 0;
+    for (size_t i = start; i < text.size(); ++i) {
+        const char next = text[i];
+        if (next == letter && depth <= 0)
+            return i;
+        if (next == '\'') // two of them stand for one: the text goes on at once
+            i = std::min(text.find('\'', i + 1), text.size());
+        else if (next == '/' && text.compare(i, 2, "/*") == 0)
+            i = std::min(text.find("*/", i), text.size());
+        else if (next == '(')
+            ++depth;
+        else if (next == ')')
+            --depth;
+    }
+    return text.size();
+}
+
+STEPENTITY ReadEntity(std::string_view statement)
+{
+    statement = Trim(statement);
+    while (statement.starts_with("/*"))
+        statement = Trim(statement.substr(std::min(statement.find("*/") + 2, statement.size())));
+    const size_t equals = statement.find('='), open = statement.find('(');
+    STEPENTITY entity;
+    if (!statement.starts_with('#') || equals > open || !statement.ends_with(')'))
+        return entity;
+    std::from_chars(statement.data() + 1, statement.data() + equals, entity.number);
+    entity.kind = Trim(statement.substr(equals + 1, open - equals - 1));
+    entity.text = statement.substr(open + 1, statement.size() - open - 2);
+    if (std::ranges::any_of(entity.kind, [](uint8_t letter) { return std::islower(letter); })) {
+        std::string kind(entity.kind);
+        std::ranges::transform(kind, kind.begin(), [](uint8_t letter) { return toupper(letter); });
+        entity.kind = Keep(std::move(kind));
+    }
+    return entity;
+}
+
+void AddLetter(std::string& text, uint32_t code)
+{
+    if (code < 0x80) {
+        text += char(code);
+        return;
+    }
+    const int rest = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes behind the first
+    text += char(0xF0 << (3 - rest) | code >> 6 * rest);
+    for (int i = rest - 1; i >= 0; --i)
+        text += char(0x80 | (code >> 6 * i & 0x3F));
+}
+
+} // namespace
+
+STEPVALUES::STEPVALUES(std::string_view list)
+{
+    for (size_t start = 0, end; start < list.size(); start = end + 1) {
+        end = Find(list, ',', start);
+        push_back(Trim(list.substr(start, end - start)));
+    }
+}
+
+STEPVALUES SplitStepList(std::string_view list)
+{
+    const bool isList = list.starts_with('(') && list.ends_with(')');
+    return STEPVALUES(isList ? list.substr(1, list.size() - 2) : "");
+}
+
+STEPFILE::STEPFILE(std::string_view text)
+{
+    isCut = text.find("END-ISO-10303-21", text.size() - std::min<size_t>(text.size(), 1000)) ==
+            text.npos;
+    for (size_t start = 0, end; start < text.size(); start = end + 1) {
+        end = Find(text, ';', start);
+        if (const STEPENTITY entity = ReadEntity(text.substr(start, end - start)); entity.number)
+            entities.push_back(entity);
+    }
+    std::ranges::stable_sort(entities, {}, &STEPENTITY::number);
+}
+
+const STEPENTITY& STEPFILE::Get(std::string_view reference) const
+{
+    static const STEPENTITY NONE;
+    uint64_t number = 0;
+    if (reference.starts_with('#'))
+        std::from_chars(reference.data() + 1, reference.data() + reference.size(), number);
+    const auto found = std::ranges::lower_bound(entities, number, {}, &STEPENTITY::number);
+    return found != entities.end() && found->number == number ? *found : NONE;
+}
+
+std::vector<const STEPENTITY*> STEPFILE::GetAll(std::string_view references) const
+{
+    std::vector<const STEPENTITY*> all;
+    for (size_t at = 0; (at = references.find('#', at)) != references.npos; ++at)
+        if (const STEPENTITY& entity = Get(references.substr(at)); !entity.kind.empty())
+            all.push_back(&entity);
+    return all;
+}
+
+double GetStepNumber(std::string_view value, double otherwise)
+{
+    const size_t start = value.find_first_of("0123456789.-");
+    double number = otherwise;
+    if (start != value.npos)
+        std::from_chars(value.data() + start, value.data() + value.size(), number);
+    return std::isfinite(number) ? number : otherwise;
+}
+
+// Letters beyond ASCII have codes: \X\E4, \X2\00E400F6\X0\, \X4\0001F600\X0\, or \S\d, which is 128
+// more. Some programs write them as they are, in UTF-8 or Latin 1.
+std::string GetStepText(std::string_view value)
+{
+    std::string text;
+    if (value.size() < 2 || value[0] != '\'')
+        return text;
+    value = value.substr(1, value.size() - 2);
+    const auto take = [&](size_t count) {
+        const std::string_view taken = value.substr(0, count);
+        value.remove_prefix(taken.size());
+        return taken;
+    };
+    const auto addCode = [&](size_t digits) {
+        uint32_t code = 0;
+        const std::string_view hex = take(digits);
+        std::from_chars(hex.data(), hex.data() + hex.size(), code, 16);
+        AddLetter(text, code);
+    };
+    while (!value.empty()) {
+        const bool isWide = value.starts_with("\\X2\\");
+        if (isWide || value.starts_with("\\X4\\")) {
+            take(4);
+            while (!value.empty() && value[0] != '\\')
+                addCode(isWide ? 4 : 8);
+            take(4);
+        } else if (value.starts_with("\\X\\")) {
+            take(3);
+            addCode(2);
+        } else if (value.starts_with("\\S\\") && value.size() > 3) {
+            AddLetter(text, uint8_t(take(4)[3]) + 0x80);
+        } else {
+            text += take(value.starts_with("''") || value.starts_with("\\\\") ? 2 : 1)[0];
+        }
+    }
+    return text;
+}
