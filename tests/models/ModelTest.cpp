@@ -586,10 +586,11 @@ TEST_F(MaterialTest, FindsItsPicturesInFoldersNearTheModel)
     std::filesystem::create_directory(folder.File("Textures"));
     std::filesystem::copy(MODELS + "glTF2/BoxTexcoords-glTF/texture.png",
                           folder.File("Textures/Wood.png"));
+    folder.Write("Textures/wood.dds", "which nobody reads");
     std::filesystem::create_directory(folder.File("source"));
     for (const std::string place : {"", "source/"})
-        for (const char* const name :
-             {"C:\\work\\textures\\wood.png", "/textures/Wood.png", "wood.png ", "wood.TGA"}) {
+        for (const char* const name : {"C:\\work\\textures\\wood.png", "/textures/Wood.png",
+                                       "wood.png ", "wood.TGA", "wood.dds"}) {
             folder.Write(place + "a.mtl", std::string("newmtl a\nmap_Kd ") + name + '\n');
             const MATERIAL3D& material =
                 Read((place + "a.obj").c_str(), // begins as programs for Windows do

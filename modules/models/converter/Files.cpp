@@ -1,16 +1,20 @@
 #include "Files.h"
 
+#include "Foundation/E3GCMemory.h"
+#include "Keep.h"
 #include "Protocol.h"
 
 #include <algorithm>
 #include <assimp/MemoryIOWrapper.h>
 #include <charconv>
+#include <climits>
 #include <cstring>
 #include <filesystem>
 #include <map>
 #include <set>
 #include <strings.h>
 #include <sys/resource.h>
+#include <unordered_map>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -41,18 +45,25 @@ fs::path FindIgnoringCase(const fs::path& folder, const fs::path& name)
     return found == names.end() ? fs::path() : folder / *found;
 }
 
+// Asks for each file and folder once: it may lie far away, on a slow network.
+fs::path FindPart(const fs::path& folder, const fs::path& name)
+{
+    static std::unordered_map<std::string, fs::path> known;
+    const fs::path written = folder / name; // an absolute way begins anew
+    const auto [place, isNew] = known.try_emplace(written);
+    std::error_code ignored;
+    if (isNew)
+        place->second = fs::exists(written, ignored) ? written : FindIgnoringCase(folder, name);
+    return place->second;
+}
+
 // Empty when there is no such file, or no folder.
 fs::path Follow(fs::path folder, const fs::path& way)
 {
-    if (folder.empty())
-        return {};
-    std::error_code ignored;
-    for (const fs::path& part : way) {
-        const fs::path written = folder / part; // an absolute way begins anew
-        folder = fs::exists(written, ignored) ? written : FindIgnoringCase(folder, part);
-        if (folder.empty())
+    for (const fs::path& part : way)
+        if (folder.empty() || (folder = FindPart(folder, part)).empty())
             return {};
-    }
+    std::error_code ignored;
     return fs::is_regular_file(folder, ignored) ? folder : fs::path();
 }
 
@@ -107,6 +118,13 @@ std::string GetConvertedName(const fs::path& name)
     return {};
 }
 
+// Of pictures that the system can't read. They may still lie beside the converted ones.
+bool IsUnreadable(const fs::path& name)
+{
+    const std::string ending = name.extension();
+    return !strcasecmp(ending.c_str(), ".dds") || !strcasecmp(ending.c_str(), ".psd");
+}
+
 std::set<std::string> missing; // names of files
 
 // Some damaged files keep Assimp busy for ever. The time of the processor grows with all that is
@@ -120,6 +138,26 @@ void GiveTime(size_t bytes)
     getrlimit(RLIMIT_CPU, &time);
     time.rlim_cur = std::min(SECONDS + (SECONDSPERMEGABYTE * opened >> 20), time.rlim_max);
     setrlimit(RLIMIT_CPU, &time);
+}
+
+std::span<const char> DecodeBase64(std::string_view text)
+{
+    constexpr std::string_view DIGITS =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::array<uint8_t, 256> values = {};
+    for (size_t i = 0; i < DIGITS.size(); ++i)
+        values[uint8_t(DIGITS[i])] = uint8_t(i);
+    text = text.substr(0, text.find('='));
+    e3_LARGEARRAY<char> bytes(text.size() * 3 / 4);
+    size_t next = 0;
+    uint32_t bits = 0, count = 0;
+    for (const char digit : text) {
+        bits = bits << 6 | values[uint8_t(digit)];
+        count += 6;
+        if (count >= 8)
+            bytes[next++] = char(bits >> (count -= 8));
+    }
+    return Keep(std::move(bytes));
 }
 
 } // namespace
@@ -139,6 +177,14 @@ std::string DecodeAddress(const std::string& name)
         }
     }
     return text;
+}
+
+std::span<const char> GetEmbedded(std::string_view uri)
+{
+    const size_t comma = uri.find(',');
+    if (!uri.starts_with("data:") || comma == uri.npos)
+        return {};
+    return DecodeBase64(uri.substr(comma + 1));
 }
 
 void GiveMemory(uint64_t bytes)
@@ -201,15 +247,20 @@ Assimp::IOStream* ModelFiles::Open(const char* name, const char* mode)
 
 std::vector<std::string_view> ModelFiles::GetMissing() { return {missing.begin(), missing.end()}; }
 
-std::string ModelFiles::Find(std::string name) const
+std::string ModelFiles::Find(std::string name, const std::string& beside) const
 {
-    if (folder.empty() || name.empty())
+    if (folder.empty() || name.empty() || name.size() > PATH_MAX) // such as a picture in an address
         return {};
     name.erase(name.find_last_not_of(" \t") + 1); // some lines of text end with blanks
     std::ranges::replace(name, '\\', '/');
-    const auto find = [this](const fs::path& way) {
-        const fs::path found = Follow(linkedFolder, way);
-        return found.empty() ? Follow(folder, way) : found;
+    if (IsUnreadable(name))
+        if (std::string converted = Find(GetConvertedName(name), beside); !converted.empty())
+            return converted;
+    const auto find = [&](const fs::path& way) {
+        for (const std::string* const place : {&beside, &linkedFolder, &folder})
+            if (fs::path found = Follow(*place, way); !found.empty())
+                return found;
+        return fs::path();
     };
     // The model may come from another machine, so the end of the way is tried as well.
     size_t start = 0;
@@ -225,7 +276,7 @@ std::string ModelFiles::Find(std::string name) const
             if (const fs::path found = find(place / pictures / own); !found.empty())
                 return found;
     const std::string decoded = DecodeAddress(name);
-    return Find(decoded != name ? decoded : GetConvertedName(name));
+    return Find(decoded != name ? decoded : GetConvertedName(name), beside);
 }
 
 void ModelFiles::NoteMissing(const std::string& name, bool isThere) const

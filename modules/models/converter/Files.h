@@ -17,6 +17,9 @@ void GiveMemory(uint64_t bytes);
 // Names of files can be parts of web addresses: "my%20wood.png".
 std::string DecodeAddress(const std::string& name);
 
+// What stands in an address itself ("data:..."); empty for one that names a file.
+std::span<const char> GetEmbedded(std::string_view uri);
+
 class ModelFiles final : public Assimp::IOSystem
 {
 public:
@@ -28,8 +31,9 @@ public:
     Assimp::IOStream* Open(const char* name, const char* mode) override;
     void Close(Assimp::IOStream* file) override { delete file; }
 
-    // The path of a file that the model names; empty when there is none.
-    std::string Find(std::string name) const;
+    // The path of a file that the model names, or another file in the folder "beside"; empty when
+    // there is none.
+    std::string Find(std::string name, const std::string& beside = {}) const;
 
     bool Mentions(std::string_view text) const; // in the model itself
 

@@ -60,26 +60,6 @@ struct CHUNKS {
     std::span<const char> text, bytes;
 };
 
-std::span<const char> DecodeBase64(std::string_view text)
-{
-    constexpr std::string_view DIGITS =
-        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::array<uint8_t, 256> values = {};
-    for (size_t i = 0; i < DIGITS.size(); ++i)
-        values[uint8_t(DIGITS[i])] = uint8_t(i);
-    text = text.substr(0, text.find('='));
-    e3_LARGEARRAY<char> bytes(text.size() * 3 / 4);
-    size_t next = 0;
-    uint32_t bits = 0, count = 0;
-    for (const char digit : text) {
-        bits = bits << 6 | values[uint8_t(digit)];
-        count += 6;
-        if (count >= 8)
-            bytes[next++] = char(bits >> (count -= 8));
-    }
-    return Keep(std::move(bytes));
-}
-
 // The model may use a small piece of a large file, so it isn't copied.
 std::span<const char> ReadFile(std::string_view uri, ModelFiles& files)
 {
@@ -172,14 +152,6 @@ void Copy(std::span<Number> to, size_t width, const auto& from,
 }
 
 } // namespace
-
-std::span<const char> GetEmbedded(std::string_view uri)
-{
-    const size_t comma = uri.find(',');
-    if (!uri.starts_with("data:") || comma == uri.npos)
-        return {};
-    return DecodeBase64(uri.substr(comma + 1));
-}
 
 // --- The file
 

@@ -89,6 +89,3 @@ private:
     std::map<uint32_t, std::span<const char>> views; // that were packed
     std::map<uint32_t, NUMBERS> unpacked;            // by accessor
 };
-
-// What stands in an address itself ("data:..."); empty for one that names a file.
-std::span<const char> GetEmbedded(std::string_view uri);
