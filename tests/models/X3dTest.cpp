@@ -92,17 +92,36 @@ TEST_F(X3dTest, HasAllPartsOfItsGroups)
                                                        testing::HasSubstr(L"holds no model")));
 }
 
+// However they name it; what lies beside the model has the same name, but isn't meant.
 TEST_F(X3dTest, FilesInFoldersFindWhatLiesBesideThem)
 {
-    const std::string box = "<Shape><Appearance><ImageTexture url='\"a.png\"'/></Appearance><Box/>"
-                            "</Shape>";
     std::filesystem::create_directory(folder.path / "parts");
     std::filesystem::copy("/usr/share/assimp/models/glTF2/BoxTexcoords-glTF/texture.png",
                           folder.path / "parts/a.png");
-    folder.Write("parts/b.x3d", "<X3D><Scene>" + box + "</Scene></X3D>");
+    folder.Write("a.png", "?");
+    std::string boxes;
+    for (const char* const name : {"a.png", "../parts/a.png", "http://a.example/b/a.png"})
+        boxes += std::string("<Shape><Appearance><ImageTexture url='\"") + name +
+                 "\"'/></Appearance><Box/></Shape>";
+    folder.Write("parts/b.x3d", "<X3D><Scene>" + boxes + "</Scene></X3D>");
     folder.Write("parts/c.x3d", "<X3D><Scene><Inline url='b.x3d'/></Scene></X3D>");
     ASSERT_TRUE(LoadParts("<Inline url='\"parts/c.x3d\"'/>"));
     EXPECT_THAT(context.messages, testing::IsEmpty());
+    for (int i = 0; i < 3; ++i)
+        EXPECT_TRUE(GetMaterial(i).maps[MAP_DIFFUSE].picture) << i;
+}
+
+TEST_F(X3dTest, PicturesCanStandInAddresses)
+{
+    // A red point, and many bytes that nobody reads.
+    const std::string picture = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAA"
+                                "MBAQDJ/pLvAAAAAElFTkSuQmCC";
+    std::string bytes;
+    for (int i = 0; i < 100'000; ++i)
+        bytes += "////////AAAA";
+    ASSERT_TRUE(
+        LoadParts("<Shape><Appearance><ImageTexture url='\"b.png\" \"data:image/png;base64," +
+                  picture + bytes + "\"'/></Appearance><Box/></Shape>"));
     EXPECT_TRUE(GetMaterial(0).maps[MAP_DIFFUSE].picture);
 }
 

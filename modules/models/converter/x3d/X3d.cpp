@@ -175,40 +175,48 @@ private:
 
     void AddFile(const X3DFILE& above, const pugi::xml_node& from, uint32_t parent)
     {
-        const std::string name = ChooseAddress(above, from.attribute("url"));
-        const std::string path = files.Find(name);
+        const auto [name, path] = FindFile(above, from.attribute("url"));
         const auto [place, isNew] = others.try_emplace(path.empty() ? name : path);
         const X3DFILE*& file = place->second;
-        if (isNew && !(file = ReadFile(name)) && !name.empty())
+        if (isNew && !(file = ReadFile(path)) && !name.empty())
             model.missing.push_back(Keep(std::string(name)));
         if (file)
             AddSteps(*file, file->GetRoot().child("Scene"), parent);
     }
 
-    // Null when it can't be found or read.
-    const X3DFILE* ReadFile(const std::string& name)
+    // Null when it can't be read.
+    const X3DFILE* ReadFile(const std::string& path)
     {
         const std::unique_ptr<Assimp::IOStream> stream(
-            files.Find(name).empty() ? nullptr : files.Open(name.c_str(), "rb"));
+            path.empty() ? nullptr : files.Open(path.c_str(), "rb"));
         std::string text(stream ? stream->FileSize() : 0, 0);
         pugi::xml_document document;
         if (text.empty() || stream->Read(text.data(), 1, text.size()) != text.size() ||
             !document.load_buffer(text.data(), text.size()))
             return nullptr;
-        return &Keep(X3DFILE(std::move(document), name.substr(0, name.rfind('/') + 1)));
+        return &Keep(X3DFILE(std::move(document), path.substr(0, path.rfind('/'))));
     }
 
-    // The first one of a list that can be found. They stand in quotes, or there is but one.
-    std::string ChooseAddress(const X3DFILE& file, const pugi::xml_attribute& from) const
+    struct ADDRESS {
+        std::string name, path; // the path is empty when there is no such file
+    };
+
+    // The first one of a list that can be found, or has the file in itself. They stand in quotes,
+    // or there is but one.
+    ADDRESS FindFile(const X3DFILE& file, const pugi::xml_attribute& from) const
     {
-        std::string chosen, address;
+        std::string first, address;
         std::istringstream list(from.value());
         while (std::getline(list, address, '"') && std::getline(list, address, '"')) {
-            address = file.folder + address;
-            if (chosen.empty() || (files.Find(chosen).empty() && !files.Find(address).empty()))
-                chosen = address;
+            const std::string path = files.Find(address, file.folder);
+            if (!path.empty() || address.starts_with("data:"))
+                return {address, path};
+            if (first.empty())
+                first = address;
         }
-        return chosen.empty() && *from.value() ? file.folder + from.value() : chosen;
+        if (!first.empty())
+            return {first, {}};
+        return {from.value(), files.Find(from.value(), file.folder)};
     }
 
     uint32_t AddLight(const pugi::xml_node& from)
@@ -291,10 +299,15 @@ private:
 
     MODELMAP ReadMap(const X3DFILE& file, const pugi::xml_node& look, const pugi::xml_node& picture)
     {
-        const std::string name = ChooseAddress(file, picture.attribute("url"));
-        const auto [place, isNew] = pictures.try_emplace(name, uint32_t(model.pictures.size()));
-        if (isNew)
-            model.pictures.push_back({Keep(std::string(name)), Keep(files.Find(name)), {}});
+        const auto [name, path] = FindFile(file, picture.attribute("url"));
+        const auto [place, isNew] =
+            pictures.try_emplace(path.empty() ? name : path, uint32_t(model.pictures.size()));
+        if (isNew) {
+            const std::span<const char> bytes = GetEmbedded(name);
+            model.pictures.push_back(
+                {Keep(bytes.empty() ? name : "picture" + std::to_string(place->second)),
+                 Keep(std::string(path)), bytes});
+        }
         MODELMAP map;
         map.map = MAP_DIFFUSE;
         map.picture = place->second;

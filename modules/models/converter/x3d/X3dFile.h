@@ -124,7 +124,7 @@ public:
         return place->second;
     }
 
-    const std::string folder; // of the names in it, beside the model; with "/" at its end
+    const std::string folder; // where it lies; empty for the model itself
 
 private:
     pugi::xml_document document;
