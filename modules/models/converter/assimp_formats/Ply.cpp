@@ -2,7 +2,7 @@
 
 #include "Keep.h"
 
-#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -30,7 +30,7 @@ std::span<const char> TellStrips(std::span<const char> ply)
 // Every other triangle is turned over. Where the file says -1, a new strip begins.
 void CutIntoTriangles(aiMesh& mesh)
 {
-    std::vector<aiFace> triangles;
+    std::vector<std::array<unsigned, 3>> triangles;
     for (const aiFace& face : std::span(mesh.mFaces, mesh.mNumFaces))
         for (unsigned i = 0, start = 0; i < face.mNumIndices; ++i) {
             const unsigned* const corner = &face.mIndices[i];
@@ -39,13 +39,15 @@ void CutIntoTriangles(aiMesh& mesh)
             if (i < start + 2)
                 continue;
             const int turned = (i - start) % 2;
-            aiFace& triangle = triangles.emplace_back();
-            triangle.mNumIndices = 3;
-            triangle.mIndices = new unsigned[3]{corner[turned - 2], corner[-1 - turned], *corner};
+            triangles.push_back({corner[turned - 2], corner[-1 - turned], *corner});
         }
-    delete[] std::exchange(mesh.mFaces, new aiFace[triangles.size()]);
-    std::ranges::copy(triangles, mesh.mFaces);
     mesh.mNumFaces = unsigned(triangles.size());
+    delete[] std::exchange(mesh.mFaces, new aiFace[triangles.size()]);
+    for (size_t i = 0; i < triangles.size(); ++i) {
+        mesh.mFaces[i].mNumIndices = 3;
+        mesh.mFaces[i].mIndices =
+            new unsigned[3]{triangles[i][0], triangles[i][1], triangles[i][2]};
+    }
 }
 
 // Assimp takes away one end of a line behind the header of binary PLY files, though it can be the
