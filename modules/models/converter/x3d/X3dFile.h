@@ -6,6 +6,7 @@
 #include <assimp/types.h>
 #include <charconv>
 #include <cstring>
+#include <list>
 #include <map>
 #include <pugixml.hpp>
 #include <span>
@@ -98,18 +99,17 @@ public:
         return Follow(node.child(name));
     }
 
-    // The list in a child. Many nodes may share a long one.
+    // The list in a child. It stays until ForgetLists, or with the file when it has a name: then
+    // many nodes may share it.
     template<class Element>
     std::span<const Element> GetList(const pugi::xml_node& node, const char* child,
                                      const char* field) const
     {
         const pugi::xml_node from = Child(node, child);
-        const auto [place, isNew] = lists.try_emplace(from);
-        std::vector<float>& numbers = place->second;
-        if (isNew)
+        std::vector<float>& numbers = GetNumbers(from);
+        if (numbers.empty())
             numbers = ReadNumbers<float>(from.attribute(field));
-        return {reinterpret_cast<const Element*>(numbers.data()),
-                numbers.size() * sizeof(float) / sizeof(Element)};
+        return View<Element>(numbers);
     }
 
     std::span<const MODELCOLOR> GetColors(const pugi::xml_node& node) const
@@ -117,18 +117,31 @@ public:
         const pugi::xml_node from = Child(node, "Color");
         if (!from)
             return GetList<MODELCOLOR>(node, "ColorRGBA", "color");
-        const auto [place, isNew] = colors.try_emplace(from);
-        if (isNew)
+        std::vector<float>& numbers = GetNumbers(from);
+        if (numbers.empty())
             for (const POINT3D& color : ReadPoints(from.attribute("color")))
-                place->second.push_back({color, 1});
-        return place->second;
+                numbers.insert(numbers.end(), {color.x, color.y, color.z, 1});
+        return View<MODELCOLOR>(numbers);
     }
+
+    void ForgetLists() const { lists.clear(); }
 
     const std::string folder; // where it lies; empty for the model itself
 
 private:
+    std::vector<float>& GetNumbers(const pugi::xml_node& list) const
+    {
+        return list.attribute("DEF") ? shared[list] : lists.emplace_back();
+    }
+
+    template<class Element> static std::span<const Element> View(const std::vector<float>& numbers)
+    {
+        return {reinterpret_cast<const Element*>(numbers.data()),
+                numbers.size() * sizeof(float) / sizeof(Element)};
+    }
+
     pugi::xml_document document;
     std::unordered_map<std::string_view, pugi::xml_node> names;
-    mutable std::map<pugi::xml_node, std::vector<float>> lists;
-    mutable std::map<pugi::xml_node, std::vector<MODELCOLOR>> colors;
+    mutable std::map<pugi::xml_node, std::vector<float>> shared;
+    mutable std::list<std::vector<float>> lists;
 };

@@ -169,6 +169,7 @@ void X3DSHAPE::AddOutline(const std::vector<POINT3D>& outline, const std::vector
 
 MODELMESH ReadX3dShape(const X3DFILE& file, const pugi::xml_node& from)
 {
+    file.ForgetLists();
     X3DSHAPE shape;
     const auto set = std::ranges::find(SETS, std::string_view(from.name()), &SET::name);
     if (set != std::end(SETS)) {
