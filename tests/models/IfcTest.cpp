@@ -140,6 +140,16 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
                  "(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(180.)),.T.,.PARAMETER.);"
                  "#103=IFCCIRCLE(#4,1.)"),
          4.69},
+        {"quarter of a disc, of a spline and lines",
+         extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);"
+                 "#102=IFCCOMPOSITECURVE((#103,#104),.F.);"
+                 "#103=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#105);"
+                 "#104=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.F.,#106);"
+                 "#105=IFCRATIONALBSPLINECURVEWITHKNOTS(2,(#107,#108,#109),.CIRCULAR_ARC.,.F.,.F.,"
+                 "(3,3),(0.,1.),.UNSPECIFIED.,(1.,0.70710678,1.));"
+                 "#106=IFCPOLYLINE((#107,#5,#109));#107=IFCCARTESIANPOINT((1.,0.));"
+                 "#108=IFCCARTESIANPOINT((1.,1.));#109=IFCCARTESIANPOINT((0.,1.))"),
+         2.35},
         {"narrowing",
          "#100=IFCEXTRUDEDAREASOLIDTAPERED(#20,$,#6,3.,#101);"
          "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,1.,0.5);",

@@ -111,27 +111,7 @@ PATH GetSpline(const ENTITY& entity)
     const auto degree = size_t(std::clamp(entity.Get(71), 1., HIGHESTDEGREE));
     if (points.size() <= degree || knots.size() <= points.size() + degree)
         return LeadThrough(entity.GetPoints(11));
-    PATH path;
-    for (size_t last = degree; last < points.size(); ++last)
-        for (int step = 0; step <= STEPS && knots[last] < knots[last + 1]; ++step) {
-            const double time = std::lerp(knots[last], knots[last + 1], double(step) / STEPS);
-            const size_t first = last - degree;
-            PATH sums;
-            std::vector<double> sumsOfWeights;
-            for (size_t i = first; i <= last; ++i) {
-                sums.push_back(points[i] * weights[i]);
-                sumsOfWeights.push_back(weights[i]);
-            }
-            for (size_t round = 1; round <= degree; ++round)
-                for (size_t i = degree; i >= round; --i) {
-                    const double start = knots[first + i], end = knots[last + 1 + i - round];
-                    const double part = (time - start) / (end - start);
-                    sums[i] = sums[i - 1] * (1 - part) + sums[i] * part;
-                    sumsOfWeights[i] = std::lerp(sumsOfWeights[i - 1], sumsOfWeights[i], part);
-                }
-            path.push_back(sums[degree] / sumsOfWeights[degree]);
-        }
-    return path;
+    return GetSpline(points, weights, knots, degree, STEPS);
 }
 
 std::vector<PATH> GetParallels(const ENTITY& entity)

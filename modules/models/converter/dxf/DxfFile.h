@@ -3,18 +3,14 @@
 #pragma once
 
 #include "common/Saturate.h"
+#include "Curves.h"
 #include "Foundation/E3GCMemory.h"
 
-#include <assimp/types.h>
 #include <charconv>
 #include <cmath>
 #include <span>
 #include <string_view>
 #include <vector>
-
-using VECTOR = aiVector3t<double>;
-using MATRIX = aiMatrix4x4t<double>;
-using PATH = std::vector<VECTOR>;
 
 template<class Number> Number ToNumber(std::string_view text)
 {

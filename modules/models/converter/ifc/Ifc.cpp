@@ -99,7 +99,8 @@ public:
                 AddParts();
             }
         if (model.meshes.empty())
-            throw std::runtime_error("the file holds no model");
+            throw std::runtime_error(shapes.isPartial ? "its shapes are of kinds that can't be read"
+                                                      : "the file holds no model");
         model.fault = file.isCut         ? MODEL_CUT
                       : shapes.isPartial ? "has shapes that can't be read"
                                          : "";

@@ -212,8 +212,7 @@ PATH IFCCURVES::GetCurve(const STEPENTITY& curve, uint32_t level) const
         }
     } else if (curve.kind.find("BSPLINE") != curve.kind.npos ||
                curve.kind.find("BEZIER") != curve.kind.npos) {
-        for (const std::string_view point : SplitStepList(values[1])) // these lie close to it
-            path.push_back(GetPoint(point));
+        return GetSplineCurve(values);
     } else if (curve.kind == "IFCINDEXEDPOLYCURVE") {
         return GetIndexedCurve(values);
     } else if (curve.kind == "IFCTRIMMEDCURVE") {
@@ -228,9 +227,6 @@ PATH IFCCURVES::GetCurve(const STEPENTITY& curve, uint32_t level) const
                 std::ranges::reverse(more);
             Append(path, more);
         }
-    } else if (curve.kind == "IFCSURFACECURVE" || curve.kind == "IFCSEAMCURVE" ||
-               curve.kind == "IFCINTERSECTIONCURVE") {
-        return GetCurve(file.Get(values[0]), level + 1);
     }
     return path;
 }
@@ -238,6 +234,12 @@ PATH IFCCURVES::GetCurve(const STEPENTITY& curve, uint32_t level) const
 PATH IFCCURVES::GetCurve(const STEPENTITY& curve, const VECTOR& start, const VECTOR& end,
                          bool isForward) const
 {
+    constexpr std::string_view ONFACES[] = {"IFCSURFACECURVE", "IFCSEAMCURVE",
+                                            "IFCINTERSECTIONCURVE"};
+    if (std::ranges::count(ONFACES, curve.kind)) // of the curve itself, and how faces see it
+        if (const STEPENTITY& own = file.Get(curve.Split()[0]);
+            !std::ranges::count(ONFACES, own.kind))
+            return GetCurve(own, start, end, isForward);
     if (curve.kind == "IFCCIRCLE" || curve.kind == "IFCELLIPSE") {
         const STEPVALUES values = curve.Split();
         const MATRIX place = GetPlace(values[0]);
@@ -287,6 +289,31 @@ PATH IFCCURVES::GetTrimmedCurve(const STEPVALUES& values) const
         return end;
     };
     return GetCurve(curve, getEnd(values[1]), getEnd(values[2]), values[3] != ".F.");
+}
+
+// Its degree, points, form, whether it is closed or crosses itself, how often each knot counts, the
+// knots, how these lie, and weights. Older files have knots at even distances, and weights sooner.
+PATH IFCCURVES::GetSplineCurve(const STEPVALUES& values) const
+{
+    constexpr int STEPS = 6; // between two knots
+    constexpr double HIGHESTDEGREE = 25;
+    const auto degree = size_t(std::clamp(GetStepNumber(values[0]), 1., HIGHESTDEGREE));
+    PATH points;
+    for (const std::string_view point : SplitStepList(values[1]))
+        points.push_back(GetPoint(point));
+    const bool hasKnots = values.size() > 7;
+    const auto counts = GetStepNumbers<size_t>(hasKnots ? values[5] : "");
+    const auto places = GetStepNumbers<double>(values[6]);
+    std::vector<double> knots, weights = GetStepNumbers<double>(values[hasKnots ? 8 : 5]);
+    for (size_t i = 0; i < std::min(counts.size(), places.size()); ++i)
+        knots.insert(knots.end(), std::min(counts[i], degree + 1), places[i]);
+    if (!hasKnots) // pieces join at every degree-th point
+        for (size_t i = 0; i <= points.size() + degree; ++i)
+            knots.push_back(double((std::max<size_t>(i, 1) - 1) / degree));
+    weights.resize(points.size(), 1);
+    if (points.size() <= degree || knots.size() <= points.size() + degree)
+        return points; // it is damaged
+    return GetSpline(points, weights, knots, degree, STEPS);
 }
 
 // Pieces of lines and arcs over one list of points, which count from 1.

@@ -27,6 +27,7 @@ public:
 
 private:
     PATH GetIndexedCurve(const STEPVALUES& values) const;
+    PATH GetSplineCurve(const STEPVALUES& values) const;
     PATH GetTrimmedCurve(const STEPVALUES& values) const;
 
     const STEPFILE& file;

@@ -25,9 +25,29 @@ VECTOR GetAlong(const PATH& path, double part)
     return path[i] + (path[i + 1] - path[i]) * (at - double(i));
 }
 
-// Curved faces are known by their edges: what lies between is stretched. Edges go round.
+// Leaves four sides: edges become one where the way hardly turns.
+void JoinEdges(std::vector<PATH>& edges)
+{
+    while (edges.size() > 4) {
+        const auto getBend = [&](size_t i) { // between this edge and the next
+            const PATH &from = edges[i], &to = edges[(i + 1) % edges.size()];
+            return (from.back() - from[from.size() - 2]).NormalizeSafe() *
+                   (to[1] - to[0]).NormalizeSafe();
+        };
+        size_t best = 0;
+        for (size_t i = 1; i < edges.size(); ++i)
+            if (getBend(i) > getBend(best))
+                best = i;
+        std::ranges::rotate(edges, edges.begin() + ptrdiff_t(best));
+        edges[0].insert(edges[0].end(), edges[1].begin() + 1, edges[1].end());
+        edges.erase(edges.begin() + 1);
+    }
+}
+
+// Curved faces are known by their edges, which go round: what lies between is stretched.
 void AddStretched(SOLID& solid, std::vector<PATH> edges)
 {
+    JoinEdges(edges);
     const auto count = [&](size_t i) { return i < edges.size() ? edges[i].size() - 1 : 1; };
     while (edges.size() < 4) // some end in a point
         edges.push_back({edges.back().back(), edges[0][0]});
@@ -194,7 +214,7 @@ IFCSHAPES::RINGS IFCSHAPES::GetPipe(const std::vector<PATH>& contours, const PAT
     return rings;
 }
 
-void IFCSHAPES::AddFace(SOLID& solid, const STEPENTITY& face) const
+void IFCSHAPES::AddFace(SOLID& solid, const STEPENTITY& face)
 {
     const STEPVALUES values = face.Split();
     std::vector<PATH> contours;
@@ -224,15 +244,28 @@ void IFCSHAPES::AddFace(SOLID& solid, const STEPENTITY& face) const
         if (its[1] == ".F.")
             std::ranges::reverse(contour);
     }
-    std::erase_if(contours, [](const PATH& contour) { return contour.size() < 3; });
     const std::string_view surface = file.Get(values[1]).kind;
-    const bool isFlat = surface.empty() || surface == "IFCPLANE";
-    if (!isFlat && edges.size() == 2 && edges[0].size() == 1 && edges[1].size() == 1)
+    if (surface.empty() || surface == "IFCPLANE") {
+        std::erase_if(contours, [](const PATH& contour) { return contour.size() < 3; });
+        if (!contours.empty())
+            solid.AddWithHoles(contours);
+        return;
+    }
+    // Holes in curved faces, such as where pipes meet, stay closed.
+    const auto getLength = [](const std::vector<PATH>& all) {
+        double length = 0;
+        for (const PATH& edge : all)
+            for (size_t i = 1; i < edge.size(); ++i)
+                length += (edge[i] - edge[i - 1]).Length();
+        return length;
+    };
+    const auto outline = std::ranges::max_element(edges, {}, getLength);
+    if (edges.size() == 2 && edges[0].size() == 1 && edges[1].size() == 1) // rings of a pipe
         AddStretched(solid, {edges[0][0], {edges[0][0].back(), edges[1][0][0]}, edges[1][0]});
-    else if (!isFlat && edges.size() == 1 && edges[0].size() > 1 && edges[0].size() < 5)
-        AddStretched(solid, edges[0]);
-    else if (!contours.empty())
-        solid.AddWithHoles(contours);
+    else if (outline != edges.end() && outline->size() > 1)
+        AddStretched(solid, *outline);
+    else
+        isPartial = true;
 }
 
 // Faces count points from 1, in some files by way of another list.

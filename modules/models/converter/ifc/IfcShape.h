@@ -30,7 +30,7 @@ private:
     RINGS GetRings(const STEPENTITY& item, MATRIX& place) const;
     static RINGS GetPipe(const std::vector<PATH>& contours, const PATH& path, const VECTOR& x);
 
-    void AddFace(SOLID& solid, const STEPENTITY& face) const;
+    void AddFace(SOLID& solid, const STEPENTITY& face);
     void AddFaceList(SOLID& solid, const STEPENTITY& list) const;
     void AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level);
     SOLID GetHalfSpace(const STEPENTITY& item, const SOLID& other) const;

@@ -1,14 +1,11 @@
 // Bodies as lists of flat faces, which go round to the left as they are seen from outside.
 #pragma once
 
-#include <assimp/types.h>
+#include "Curves.h"
+
 #include <cstdint>
 #include <span>
 #include <vector>
-
-using VECTOR = aiVector3t<double>;
-using MATRIX = aiMatrix4x4t<double>;
-using PATH = std::vector<VECTOR>;
 
 struct SOLID {
     PATH corners; // of all faces
