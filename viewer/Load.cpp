@@ -245,17 +245,14 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     if (!stream)
         return Loading::Failed;
     V4CConversionSettings settings;
-    std::string report; // such as what files the model lacks
-    const auto listen = [](const wchar_t* text, void* report) {
-        Print(Narrow(text));
-        *static_cast<std::string*>(report) += Narrow(text);
+    const auto listen = [](const wchar_t* text, void* error) {
+        *static_cast<std::string*>(error) += Narrow(text);
     };
-    instance->SetApplicationDebugPrintHandler(listen, &report);
+    instance->SetApplicationDebugPrintHandler(listen, &error);
     const bool isKnown = instance->LoadObject(stream.get(), add, &settings);
     instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
     if (isStopped)
         return Loading::Stopped;
-    error = report.substr(0, report.find('\n')); // the console has all
     if (isKnown && settings.status != 2) {
         int lights = V4E_LIGHTING_NONE;
         instance->GetParameter(V4E_PARAMETER_LIGHTING, &lights, nullptr);
@@ -280,6 +277,9 @@ static Loading OpenOne(const std::string& path, bool add, std::string& error)
     }
     BeginWork(add ? WORK::SHOWNMODEL : WORK::NEWMODEL, "Opening " + NameOf(path) + ".");
     const Loading result = Load(instance, path, add, error);
+    if (!error.empty())
+        Print(error);
+    error = error.substr(0, error.find('\n')); // the console has all
     EndWork();
     TellTool();
     if (result != Loading::Done) {

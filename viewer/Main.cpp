@@ -93,17 +93,18 @@ int Paint(const OPTIONS& options)
     std::string error = model ? "" : "There is no memory.";
     SetViewSize(width, height);
     bool isDone = model;
-    for (char** path = options.models; isDone && *path; ++path)
+    for (char** path = options.models; isDone && *path; ++path) {
         isDone = Load(model, *path, path != options.models, error) == Loading::Done;
-    if (isDone) {
-        error.clear(); // what a model lacks is printed already
-        LookFrom(V4E_VIEW_NONE);
+        if (isDone && !error.empty())
+            Print(std::exchange(error, "")); // what the model lacks
     }
+    if (isDone)
+        LookFrom(V4E_VIEW_NONE);
     isDone =
         isDone && Apply(options, error) && SavePicture(model, options.output, width, height, error);
     V4CRetireInstanceRT(std::exchange(model, nullptr));
     if (!isDone)
-        g_printerr("%s\n", error.c_str());
+        Print(error);
     return isDone ? 0 : 1;
 }
 

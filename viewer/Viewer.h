@@ -53,8 +53,8 @@ bool ViewKey(const GdkEventKey* event, bool down); // true: it moved the camera
 // --- Load and save
 
 enum class Loading { Done, Stopped, Failed };
-// Reads a file into the instance; what went wrong is said in words, also what a model lacks that is
-// there.
+// Reads a file into the instance; what went wrong is said in words, a line each, also what a model
+// lacks that is there, such as files.
 Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, std::string& error);
 void OpenFile(const std::string& path, bool add);      // in the window, with progress and Stop
 void OpenFiles(const std::vector<std::string>& paths); // the first model, and the others beside it

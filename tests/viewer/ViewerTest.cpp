@@ -600,7 +600,7 @@ TEST_F(Viewer, TellsWhatAModelLacks)
     folder.Write("plain.obj", "mtllib lost.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n");
     std::string error;
     EXPECT_EQ(Load(model, folder.File("plain.obj"), true, error), Loading::Done);
-    EXPECT_TRUE(error.ends_with("lost.mtl")) << error;
+    EXPECT_TRUE(error.ends_with("lost.mtl\n")) << error;
 }
 
 TEST_F(Viewer, MeasuresWhatIsClicked)
