@@ -40,6 +40,7 @@ bool V4CTeruInstance::LoadObject(e3_NODE** node, V4CRuntimeStream* stream, bool 
                                  V4CConversionSettings* settings)
 {
     return Serve(false, [&] {
+        const Pause pause(*this);
         if (renderContext)
             return stream && renderContext->LoadObject(node, stream, add, settings);
         e3Error("No model can be loaded without a display. Were gtk_init and Init called?");

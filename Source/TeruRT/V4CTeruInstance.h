@@ -273,7 +273,7 @@ public:
     bool ExternCall(V4CRuntimeScriptVariant* thisObject, QxCore::Variant& function, long argc,
                     V4CRuntimeScriptVariant** argv, QxCore::Variant& result);
 
-    // A script's time-out stands still while the host is asked.
+    // A script's time-out stands still while the host is asked, or a model is loaded.
     class Pause
     {
     public:

@@ -6,6 +6,7 @@
 #include <ctime>
 #include <gtest/gtest.h>
 #include <span>
+#include <thread>
 
 namespace
 {
@@ -254,6 +255,15 @@ TEST_F(SceneObject, AddsModelsOfResources)
         {"scene.addModel(new Resource('a'), true) == m", L"false"},
         {"scene.meshes.count", L"2"},
     });
+
+    // A script's time is its own: that of the model doesn't count.
+    constexpr int TIMEOUT = 1250; // half a second
+    model.onRead = [isFirst = true]() mutable {
+        if (std::exchange(isFirst, false))
+            std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    };
+    ByteStream script("scene.addModel(new Resource('a')); for (i = 0; i < 100; ++i);");
+    EXPECT_TRUE(host->RunScript(&script, false, TIMEOUT));
 }
 
 TEST_F(SceneObject, ShowsWhatScriptsMakeAndSet)
