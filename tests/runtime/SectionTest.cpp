@@ -99,6 +99,18 @@ TEST_F(CrossSection, LeavesTheListsOfScriptsWithItsPlane)
     EXPECT_EQ(host.Value("scene.meshes.count"), L"0");
 }
 
+TEST_F(CrossSection, KnowsWhatScriptsDoWithItsPlane)
+{
+    AddCube(1);
+    host.Run("scene.createClippingPlane()");
+    Switch(true);
+    EXPECT_EQ(Read().boxMax[2], 1);
+    told = 0;
+    host.Run("scene.createClippingPlane().remove()");
+    EXPECT_FALSE(Read().on);
+    EXPECT_EQ(told, 1);
+}
+
 TEST_F(CrossSection, LiesAcrossItsAxis)
 {
     const struct {

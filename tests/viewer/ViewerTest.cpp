@@ -481,7 +481,8 @@ TEST_F(Viewer, LaysTheSectionOnTheFaceThatIsClicked)
     OpenFile(folder.File("boxes.obj"), false); // the next model has a section, too
     model->GetParameter(V4E_PARAMETER_CROSSSECTION, &after, nullptr);
     EXPECT_TRUE(after.on);
-    Choose("section");
+    Evaluate("scene.meshes.getByName('Clip Plane').remove()");
+    EXPECT_FALSE(IsChecked("section"));
 }
 
 TEST_F(Viewer, PlaysWhatIsAddedToAStillModel)

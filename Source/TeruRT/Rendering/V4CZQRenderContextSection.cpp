@@ -88,6 +88,8 @@ void V4CZQRenderContext::GetCrossSection(V4CCrossSectionInfo& info) const
 
 void V4CZQRenderContext::SetCrossSection(const V4CCrossSectionInfo& info)
 {
+    if (scene && info.on && !crossSection.on) // a script may have made the plane already
+        MeasureSectionBox();
     crossSection = info;
     updateXS();
 }
@@ -107,8 +109,6 @@ void V4CZQRenderContext::updateXS()
         return;
     scene->SetParam(SCENE_PARAM_XSECTIONOUTLINE, crossSection.intersectionVisible, e3_VALUE_BOOL);
     const bool wasOn = scene->GetParam(SCENE_PARAM_CLIPPLANE, 0, e3_VALUE_INT);
-    if (crossSection.on && !wasOn)
-        MeasureSectionBox();
     scene->SetParam(SCENE_PARAM_CLIPPLANE, crossSection.on, e3_VALUE_BOOL);
     if (scriptScene && wasOn && !crossSection.on)
         scriptScene->UpdateCollections(); // they may have listed the plane

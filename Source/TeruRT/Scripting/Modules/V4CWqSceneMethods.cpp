@@ -6,6 +6,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCPalette.h"
 #include "Mesh/E3GCMesh.h"
+#include "Rendering/V4CZQRenderContext.h"
 #include "Scene/E3GCScenePostProcess.h"
 #include "Scripting/Modules/V4CWqApplication.h"
 #include "Scripting/Modules/V4CWqBoundingBox.h"
@@ -278,10 +279,12 @@ void V4CWqScene::RemoveClippingPlane(e3_NODE* node)
 {
     if (!scene || node != scene->clipPlaneNode)
         return;
-    scene->SetParam(SCENE_PARAM_CLIPPLANE, false, e3_VALUE_BOOL);
-    scene->DoneClipPlane();
-    scene->PostProcess(nullptr);
-    UpdateCollections();
+    // The host's record of the section must not stay on.
+    V4CZQRenderContext* const view = GetInstance()->GetRenderContext();
+    V4CCrossSectionInfo section;
+    view->GetCrossSection(section);
+    section.on = false;
+    view->SetCrossSection(section);
 }
 
 static MATERIAL3D* MakeSquareMaterial(TSCENE3D& scene)
