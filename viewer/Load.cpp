@@ -317,7 +317,9 @@ void OpenFile(const std::string& path, bool add)
 
 void OpenFiles(const std::vector<std::string>& paths)
 {
+    constexpr int MOSTERRORS = 5; // or people who drop a whole folder see nothing else
     std::string errors;
+    int errorCount = 0;
     bool hasModel = false;
     for (const std::string& path : paths) {
         std::string error;
@@ -325,9 +327,11 @@ void OpenFiles(const std::vector<std::string>& paths)
         if (result == Loading::Stopped)
             break;
         hasModel = hasModel || result == Loading::Done;
-        if (!error.empty())
+        if (!error.empty() && ++errorCount <= MOSTERRORS)
             errors += (errors.empty() ? "" : "\n") + error;
     }
+    if (errorCount > MOSTERRORS)
+        errors += "\nThe console (F4) tells more.";
     if (hasModel)
         LookFrom(V4E_VIEW_NONE); // now all of them fit
     if (!errors.empty())

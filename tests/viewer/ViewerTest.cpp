@@ -6,6 +6,7 @@
 #include "TempFolder.h"
 #include "VirtualDisplay.h"
 
+#include <algorithm>
 #include <array>
 #include <climits>
 #include <cmath>
@@ -1024,6 +1025,8 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     OpenFiles({folder.File("text.xyz"), folder.File("boxes.obj"), folder.File("missing.obj")});
     EXPECT_EQ(Notice(), files[1].second + std::string("\n") + files[0].second);
     EXPECT_EQ(model->GetNumNodes(), count); // the boxes aren't added to the older model
+    OpenFiles(std::vector<std::string>(100, folder.File("missing.obj"))); // such as a whole folder
+    EXPECT_LT(std::ranges::count(Notice(), '\n'), 10);
 }
 
 TEST_F(Viewer, ShowsAllModelsThatAreOpenedTogether)
