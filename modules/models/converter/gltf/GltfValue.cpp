@@ -69,6 +69,8 @@ uint32_t GLTFVALUE::GetIndex(uint32_t otherwise) const
 
 std::string_view GLTFVALUE::GetText(std::string_view otherwise) const
 {
-    std::string_view text; // Babylon.js' exporter for Maya writes some words as numbers
+    // Babylon.js' exporter for Maya writes some words as numbers, for which As would refuse the
+    // file.
+    std::string_view text;
     return element && !element->get(text) ? text : otherwise;
 }
