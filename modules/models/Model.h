@@ -46,9 +46,10 @@ struct MODELMATERIAL {
     std::span<const MODELVALUE> values;
     std::span<const MODELMAP> maps;
     uint32_t usesTextureAlpha = 0;
-    uint32_t isOpaque = 0; // whatever the alpha channel of its picture says
+    uint32_t isOpaque = 0;   // whatever the alpha channel of its picture says
+    uint32_t isOneSided = 0; // nothing is seen from behind
 
-    void Pass(auto& file) { file(name, values, maps, usesTextureAlpha, isOpaque); }
+    void Pass(auto& file) { file(name, values, maps, usesTextureAlpha, isOpaque, isOneSided); }
 };
 
 // Elements and, for each corner of the mesh's faces, the one that it has. Both may be empty.

@@ -386,6 +386,7 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
     // The scene may show the alpha of all pictures.
     result.usesTextureAlpha = from->options & MATERIAL_OPTION_TEXTUREALPHA ||
                               (from->transparent && !from->maps[MAP_OPACITY].picture);
+    result.isOneSided = from->IsOneSided();
     std::vector<MODELMAP> maps;
     for (int i = 0; i < MAP_COUNT; ++i) {
         const MATERIALMAP& map = from->maps[i];

@@ -533,6 +533,8 @@ MATERIAL3D* SceneBuilder::MakeMaterial(const MODELMATERIAL& from)
         material->SetParam(e3_PARAM_TEXTUREALPHA, true, e3_VALUE_BOOL);
     if (from.isOpaque)
         material->options |= MATERIAL_OPTION_OPAQUE;
+    if (from.isOneSided)
+        material->flags |= e3_FLAG_NEVERSHOWHIDDEN;
     for (const MODELMAP& map : from.maps)
         SetMap(material, map);
     return material;

@@ -96,6 +96,7 @@ private:
     ~SoftwareRenderer() override { SetBkImage(nullptr); }
 
     void Paint();
+    bool IsOpened(const TSCENE3D& shown) const;
     SURFACE Plain(LAYER layer, float opacity = 1) const;
     void AddLines(std::span<const SEGMENT> segments, const PLACE& where, float width);
     void AddMarks(std::span<const MARK> marks, float size);
@@ -248,6 +249,13 @@ SURFACE SoftwareRenderer::Plain(LAYER layer, float opacity) const
     return surface;
 }
 
+// Whether one looks through the section into what it has cut open.
+bool SoftwareRenderer::IsOpened(const TSCENE3D& shown) const
+{
+    return shown.clipPlaneNode &&
+           static_cast<const CAMERATRANSFORM*>(viewport->lens)->userPlane.Distance({}) < 0;
+}
+
 int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
 {
     if (!mesh->tris || !mesh->points || spec.first >= mesh->tricount)
@@ -266,6 +274,7 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         if (!material)
             continue;
         surface.material = *material;
+        surface.showsBack &= !material->IsOneSided() || IsOpened(*mesh->scene);
         if (isSorted)
             surface.opacity = spec.opacity * material->opacity;
         if (!copy->hasTexture || !(spec.flags & RENDER_SPEC_TEXTURES))

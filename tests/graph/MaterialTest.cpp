@@ -203,6 +203,22 @@ TEST_F(Material, HoldsThePicturesOfItsMaps)
     picture->Release();
 }
 
+// A scene keeps only one of equal materials.
+TEST_F(Material, WithOneSideDiffersFromOthers)
+{
+    const auto other = New();
+    material->flags |= e3_FLAG_NEVERSHOWHIDDEN;
+    EXPECT_FALSE(*other == *material);
+    other->DuplicateFrom(material.get());
+    EXPECT_TRUE(other->IsOneSided());
+    EXPECT_TRUE(*other == *material);
+    const auto loaded = New();
+    Copy(material.get(), loaded.get());
+    EXPECT_TRUE(loaded->IsOneSided());
+    loaded->SetParam(e3_PARAM_SHOWHIDDEN, 1, e3_VALUE_BOOL);
+    EXPECT_FALSE(loaded->IsOneSided());
+}
+
 TEST_F(Material, ComesBackFromAStream)
 {
     e3SetPoint(material.get(), e3_PARAM_AMBIENT, {0.1f, 0.2f, 0.3f});

@@ -426,7 +426,7 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
                                               "metallicRoughnessTexture":{"index":0}},
                       "normalTexture":{"index":0,"scale":0.5},
                       "occlusionTexture":{"index":0,"texCoord":1}},
-                     {"alphaMode":"MASK","alphaCutoff":0.25,
+                     {"alphaMode":"MASK","alphaCutoff":0.25,"doubleSided":true,
                       "pbrMetallicRoughness":{"baseColorTexture":{"index":0,
                          "extensions":{"KHR_texture_transform":{"scale":[2,2],"rotation":1}}}},
                       "normalTexture":{"index":0,"extensions":{"KHR_texture_transform":
@@ -452,6 +452,7 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
         auto* const cut = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(1));
         EXPECT_EQ(cut->alphaCutoff, 0.25f);
         auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
+        EXPECT_TRUE(material->IsOneSided() && !cut->IsOneSided());
         EXPECT_EQ(material->metalness, 0.5f);
         EXPECT_EQ(material->roughness, 1);
         EXPECT_EQ(material->maps[MAP_NORMAL].amount, 0.5f);

@@ -519,6 +519,74 @@ TEST_F(SoftwareRenderer, LightsMirroredParts)
     }
 }
 
+// A figure with an outline, as comics have it: a larger hull around the body is turned inside out.
+// What isn't drawn isn't picked, either.
+TEST_F(SoftwareRenderer, LooksThroughTheBacksOfOneSidedMaterials)
+{
+    const auto add = [&](const POINT3D& color) {
+        MATERIAL3D* const material = scene->CreateMaterial(0);
+        material->diffuse = {};
+        material->emissive = color;
+        return material;
+    };
+    MATERIAL3D* const ink = add({1, 0, 0});
+    MATERIAL3D* const skin = add({0, 1, 0});
+    std::vector<POINT3D> points;
+    const auto addSquare = [&](int left, int right, double distance) { // seen from the front
+        for (const auto& [x, y] : {std::pair(left, 20), {left, 100}, {right, 100}, {right, 20}})
+            points.push_back(At(x, y, distance));
+    };
+    addSquare(50, 150, 4);
+    addSquare(70, 130, 5);
+    addSquare(50, 150, 6);
+    const e3_PTR<TOBJ3D> figure =
+        MakeMesh(scene.get(), points, {{3, 2, 1, 0}, {4, 5, 6, 7}, {8, 9, 10, 11}});
+    ASSERT_TRUE(figure->CreateFaceMaterials());
+    for (uint32_t face = 0; face < 3; ++face)
+        figure->facematerials[face] = face == 1 ? skin : ink;
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetObject(figure.get());
+
+    const auto expect = [&](int x, const MATERIAL3D* material, const char* when) {
+        Render();
+        EXPECT_EQ(Pixel(x, 60) & WHITE, material == skin ? GREEN : RED) << when;
+        e3_HITTEST pick;
+        pick.viewport = viewport;
+        pick.flags = e3_HIT_RENDERABLES;
+        pick.x = float(x);
+        pick.y = 60;
+        EXPECT_EQ(scene->GetObjectFromPoint(&pick), node) << when;
+        EXPECT_EQ(pick.hit.faceData, reinterpret_cast<e3_WORD>(material)) << when;
+    };
+    expect(100, ink, "both sides are seen");
+    ink->flags |= e3_FLAG_NEVERSHOWHIDDEN;
+    expect(100, skin, "the hull lets the body through");
+    expect(60, ink, "and stands out behind it");
+
+    // The plane takes away what its z points to.
+    scene->SetParam(SCENE_PARAM_CLIPPLANE, true, e3_VALUE_BOOL);
+    const auto cut = [&](float z, float distance) {
+        MATRIX3D place;
+        place.SetScale(POINT3D(1, z, z));
+        place.Offset(POINT3D(0, 0, distance));
+        place.Transform(viewport->lens->cameraToWorld);
+        scene->clipPlaneNode->SetMatrix(&place, false);
+        scene->clipPlaneNode->SetParam(e3_PARAM_VISIBLE, false, e3_VALUE_BOOL);
+    };
+    cut(-1, 3);
+    expect(100, ink, "what is cut open shows its inside");
+    cut(1, 9);
+    expect(100, skin, "the section is behind it");
+    scene->SetParam(SCENE_PARAM_CLIPPLANE, false, e3_VALUE_BOOL);
+
+    // Mirrored, each face still has its outside where it was.
+    MATRIX3D mirror = viewport->lens->worldToCamera;
+    mirror.Scale(POINT3D(-1, 1, 1));
+    mirror.Transform(viewport->lens->cameraToWorld);
+    node->SetMatrix(&mirror, false);
+    expect(100, skin, "mirrored");
+}
+
 TEST_F(SoftwareRenderer, PaintsTheSameWithAnyNumberOfThreads)
 {
     settings->lightScheme = LIGHT_SCHEME_CAD;

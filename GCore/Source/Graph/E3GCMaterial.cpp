@@ -24,6 +24,8 @@ namespace
 constexpr uint32_t UPDATE_SHADER = 0x600;
 constexpr uint16_t NOCOORDINATES = 0xFFFF;
 
+constexpr uint32_t SIDES = e3_FLAG_NEVERSHOWHIDDEN | e3_FLAG_ALWAYSSHOWHIDDEN;
+
 uint32_t Byte(float part) { return Saturate<int>(part * 255) & 0xFF; }
 
 POINT3D Limited(POINT3D color)
@@ -254,6 +256,7 @@ void MATERIAL3D::DuplicateFrom(const MATERIAL3D* source)
     transparent = source->transparent;
     mapMask = source->mapMask;
     options = source->options;
+    flags = (flags & ~SIDES) | (source->flags & SIDES);
     textureFolder = source->textureFolder;
     name = source->name;
 }
@@ -288,7 +291,8 @@ bool MATERIAL3D::Compare(e3_GENERIC* other, uint32_t)
 
 bool operator==(const MATERIAL3D& a, const MATERIAL3D& b)
 {
-    return a.options == b.options && MATERIALTABLE.AreEqual(a, b) &&
+    return a.options == b.options && !((a.flags ^ b.flags) & SIDES) &&
+           MATERIALTABLE.AreEqual(a, b) &&
            std::equal(a.maps, a.maps + MAP_COUNT, b.maps, HaveSameLook);
 }
 

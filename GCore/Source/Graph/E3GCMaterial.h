@@ -195,6 +195,13 @@ public:
                                       POINT3D* mapPart) = 0;
     virtual bool SetShaderEx(e3_SHADER* newShader) = 0;
     virtual bool IsDefault() = 0;
+
+    // Its faces are seen from the front only, unless the section opens the model.
+    bool IsOneSided() const
+    {
+        return (flags & (e3_FLAG_NEVERSHOWHIDDEN | e3_FLAG_ALWAYSSHOWHIDDEN)) ==
+               e3_FLAG_NEVERSHOWHIDDEN;
+    }
 };
 
 class MATERIAL3D : public e3_MATERIAL, public MATERIALBLOCK

@@ -1,6 +1,7 @@
 // What a pick ray hits of a mesh: the elements that its render mode shows. Many elements are
 // searched through a tree, with the answer of a scan of all of them, bit for bit. Picking makes no
 // triangles: a surface that was never drawn isn't hit.
+#include "Graph/E3GCMaterial.h"
 #include "Graph/E3GCNode.h"
 #include "Math/E3GCBoxTree.h"
 #include "Math/E3GCMatrix3d.h"
@@ -72,7 +73,8 @@ public:
     TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, const CUTPLANE* section,
                  bool isTwosided)
         : mesh(mesh), pick(pick), world(world), section(section), ray(pick.localRay),
-          isTwosided(isTwosided), isTolerant(pick.flags & e3_HIT_TOLERANCE), scale(GetScale(world)),
+          isTwosided(isTwosided), isOpened(section && section->At(POINT3D(pick.ray.origin)) < 0),
+          isTolerant(pick.flags & e3_HIT_TOLERANCE), scale(GetScale(world)),
           tolerance(pick.tolerance / scale), miss(isTolerant ? pick.missDistance : 0)
     {
         double largest = 0;
@@ -146,7 +148,8 @@ private:
         TRAYTRI corners;
         for (int k = 0; k < 3; ++k)
             corners.p[k] = mesh.points[mesh.GetTriPoint(triangle, k)];
-        corners.twosided = isTwosided;
+        const e3_MATERIAL* const material = mesh.GetFaceMaterial(mesh.tris[triangle].face);
+        corners.twosided = isTwosided && (isOpened || !material || !material->IsOneSided());
         return corners;
     }
 
@@ -237,7 +240,9 @@ private:
     const MATRIX3D& world;
     const CUTPLANE* const section;
     const RAY3D ray;
-    const bool isTwosided, isTolerant;
+    const bool isTwosided;
+    const bool isOpened; // one looks through the section into what it has cut open
+    const bool isTolerant;
     const float scale;
     const float tolerance; // in the mesh's units
     float miss;            // in the world

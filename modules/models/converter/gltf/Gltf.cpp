@@ -314,7 +314,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                                               : isClear ? "\"BLEND\""
                                                         : ""},
                                 {"alphaCutoff", isMasked ? Number(cutoff) : ""},
-                                {"doubleSided", "true"}, // as views show it
+                                {"doubleSided", from.isOneSided ? "" : "true"},
                                 {"normalTexture", AddTexture(from, MAP_NORMAL, "scale")},
                                 {"occlusionTexture", AddTexture(from, MAP_OCCLUSION, "strength")},
                                 {"extensions", isKnown ? "" : extension}}));

@@ -161,6 +161,7 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     material.maps = Keep(std::move(maps));
     material.isOpaque = alpha == "OPAQUE";
     material.usesTextureAlpha = !material.isOpaque;
+    material.isOneSided = !from["doubleSided"].GetFlag();
 }
 
 void GLTFREADER::ReadMaterials()
