@@ -8,9 +8,9 @@ bool SURFACE::HasSameLook(const SURFACE& a, const SURFACE& b)
 {
     const auto values = [](const SURFACE& s) {
         return std::tie(s.layer, s.opacity, s.isLine, s.showsFront, s.showsBack, s.hasColors,
-                        s.pattern, s.colorMap, s.opacityMap, s.glowMap, s.material.emissive,
-                        s.material.litBase, s.material.litDiffuse, s.material.litSpecular,
-                        s.material.phong);
+                        s.pattern, s.colorMap, s.metalMap, s.opacityMap, s.glowMap,
+                        s.material.emissive, s.material.litBase, s.material.litDiffuse,
+                        s.material.litSpecular, s.material.phong);
     };
     return values(a) == values(b);
 }

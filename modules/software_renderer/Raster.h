@@ -36,6 +36,7 @@ struct SURFACE {
     bool hasColors = true; // those in the corners of a mesh
     uint32_t pattern = 0; // dashes a line
     TEXTUREMAP colorMap;
+    TEXTUREMAP metalMap;     // brightens the colour's map, and lies like it
     TEXTUREMAP opacityMap;   // where it is black, or transparent if it can be, nothing is
     TEXTUREMAP glowMap;      // of the emissive colour; it lies as the colour's map, if there is one
     MATERIALVALUES material; // of a mesh: lights fall on it

@@ -2,6 +2,20 @@
 
 #include <cmath>
 
+namespace
+{
+
+// What all surfaces mirror is no colour of their own.
+FLOAT4 GetMetal(FLOAT4 mirrored)
+{
+    constexpr float OTHERS = 0.22f; // 4 % of the light
+    FLOAT4 metal = _mm_max_ps((mirrored - OTHERS) * (1 / (1 - OTHERS)), _mm_setzero_ps());
+    metal[3] = 0;
+    return metal;
+}
+
+} // namespace
+
 SHADER::SHADER(const FACET& facet)
     : surface(&facet.surface), firstX(float(facet.a.x) / 256), firstY(float(facet.a.y) / 256),
       isMapped(surface->colorMap.texture || surface->opacityMap.texture ||
@@ -46,8 +60,12 @@ FLOAT4 SHADER::At(float x, float y) const
         return result;
     const FLOAT4 at = places.At(x, y) * distance;
     const float cubed = distance * distance * distance;
-    if (surface->colorMap.texture)
-        result *= surface->colorMap.At(at[0], at[1], colorDensity * cubed);
+    if (surface->colorMap.texture) {
+        FLOAT4 texel = surface->colorMap.At(at[0], at[1], colorDensity * cubed);
+        if (surface->metalMap.texture)
+            texel += GetMetal(surface->metalMap.At(at[0], at[1], colorDensity * cubed));
+        result *= texel;
+    }
     if (const TEXTUREMAP& map = surface->glowMap; map.texture) {
         const POINT3D& glow = surface->material.emissive;
         result += map.At(at[0], at[1], colorDensity * cubed) * FLOAT4{glow.x, glow.y, glow.z} * 255;

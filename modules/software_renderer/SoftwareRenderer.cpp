@@ -282,6 +282,8 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         surface.colorMap = GetMap(material->maps[MAP_DIFFUSE]);
         if (!(material->maps[MAP_DIFFUSE].flags & MAPFLAG_MODULATE)) // white is lit then
             surface.colorMap.under = material->diffuse;
+        if (material->maps[MAP_SPECULAR].flags & MAPFLAG_METAL)
+            surface.metalMap = GetMap(material->maps[MAP_SPECULAR]);
         surface.opacityMap = GetMap(material->maps[MAP_OPACITY]);
         surface.glowMap = GetMap(material->maps[MAP_EMISSION]);
     }

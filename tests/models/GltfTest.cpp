@@ -468,6 +468,47 @@ TEST_F(GltfTest, SurfacesThatOnlyGlowHaveTheirPictureWhereItBelongs)
     EXPECT_EQ(GetMeshes().at(0)->texpoints[0].x, 5);
 }
 
+// Metal has the colour of what it mirrors, whichever way a file tells that.
+TEST_F(GltfTest, MetalHasItsColor)
+{
+    constexpr POINT3D GOLD{1, 0.5f, 0.25f}, BLACK;
+    const std::string mirrors = R"("specularFactor":[1,0.5,0.25])";
+    const auto older = [](const std::string& values) {
+        return R"("extensions":{"KHR_materials_pbrSpecularGlossiness":{)" + values + "}}";
+    };
+    const struct {
+        const char* name;
+        std::string material;
+        POINT3D color;
+        float metalness; // -1: it is told by highlights
+    } cases[] = {
+        {"plain", R"("pbrMetallicRoughness":{"baseColorFactor":[1,0.5,0.25,1]})", GOLD, 1},
+        {"older", older(R"("diffuseFactor":[0,0,0,1],)" + mirrors), GOLD, 1},
+        {"converted", R"("pbrMetallicRoughness":{"baseColorFactor":[0,0,0,1],"metallicFactor":0},
+            "extensions":{"KHR_materials_ior":{"ior":1000},
+                          "KHR_materials_specular":{"specularColorFactor":[1,0.5,0.25]}})",
+         GOLD, 1},
+        {"black paint that shines",
+         R"("pbrMetallicRoughness":{"metallicFactor":0},)" +
+             older(R"("diffuseFactor":[0,0,0,1],)" + mirrors),
+         BLACK, -1},
+        {"rubber", older(R"("diffuseFactor":[0,0,0,1],"specularFactor":[0.04,0.04,0.04])"), BLACK,
+         -1},
+        {"paint", older(R"("diffuseFactor":[1,0.5,0.25,1])"), GOLD, -1},
+    };
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    for (const auto& [name, text, color, metalness] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                             R"(},"material":0}]}],"materials":[{)" + text + "}]"));
+        const auto* const material = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetMaterial());
+        EXPECT_EQ(material->metalness, std::max(metalness, 0.f));
+        EXPECT_EQ(material->roughness < 0, metalness < 0);
+        EXPECT_NEAR(material->diffuse.x, color.x, 1e-5f);
+        EXPECT_NEAR(material->diffuse.y, color.y ? 0.735358f : 0, 1e-5f) << "as a screen shows it";
+    }
+}
+
 // Such pictures stand in extensions. The second one is of a kind that nobody reads here.
 TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
 {

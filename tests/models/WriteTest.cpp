@@ -417,7 +417,8 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
                           folder.File("bumps.png"));
     folder.Write("gold.gltf", R"({"asset":{"version":"2.0"},"scenes":[{"nodes":[0]}],
         "nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0},
-                                                      {"attributes":{"POSITION":0},"material":1}]}],
+                                                      {"attributes":{"POSITION":0},"material":1},
+                                                      {"attributes":{"POSITION":0},"material":2}]}],
         "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"}],
         "bufferViews":[{"buffer":0,"byteLength":36}],
         "buffers":[{"byteLength":36,"uri":"data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}],
@@ -430,7 +431,9 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
                       "pbrMetallicRoughness":{"baseColorTexture":{"index":0,
                          "extensions":{"KHR_texture_transform":{"scale":[2,2],"rotation":1}}}},
                       "normalTexture":{"index":0,"extensions":{"KHR_texture_transform":
-                         {"scale":[6,6],"rotation":0.5,"offset":[0.1,0.2]}}}}]})");
+                         {"scale":[6,6],"rotation":0.5,"offset":[0.1,0.2]}}}},
+                     {"extensions":{"KHR_materials_pbrSpecularGlossiness":{
+                         "diffuseTexture":{"index":0},"specularGlossinessTexture":{"index":0}}}}]})");
     ASSERT_TRUE(Load(folder.File("gold.gltf")));
     const std::string bytes = folder.Read("bumps.png");
     POINT2D place{0.3f, 0.6f};
@@ -453,6 +456,9 @@ TEST_P(WrittenModel, KeepsWhatOnlyGltfTellsOfSurfaces)
         EXPECT_EQ(cut->alphaCutoff, 0.25f);
         auto* const material = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0));
         EXPECT_TRUE(material->IsOneSided() && !cut->IsOneSided());
+        auto* const partlyMetal = static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(2));
+        EXPECT_TRUE(partlyMetal->maps[MAP_SPECULAR].picture);
+        EXPECT_TRUE(partlyMetal->maps[MAP_SPECULAR].flags & MAPFLAG_METAL);
         EXPECT_EQ(material->metalness, 0.5f);
         EXPECT_EQ(material->roughness, 1);
         EXPECT_EQ(material->maps[MAP_NORMAL].amount, 0.5f);

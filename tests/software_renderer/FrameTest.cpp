@@ -371,6 +371,26 @@ TEST_F(SoftwareRenderer, GlowsWhereThePictureSaysSo)
     EXPECT_EQ(Pixel(140, 60) & 0xFFFFFF, 0x8000FFu);
 }
 
+// Its own picture is black there.
+TEST_F(SoftwareRenderer, MetalHasTheColorOfWhatItMirrors)
+{
+    constexpr uint32_t BLUE = 0xFF0000, GREY = 0x383838; // which all surfaces mirror
+    const e3_PTR<TPicture> paint(new TPicture(32, 32, 0)), mirrored(new TPicture(32, 32, 0));
+    for (int i = 0; i < 32 * 32; ++i) {
+        paint->_SetPixel(i % 32, i / 32, i % 32 < 16 ? 0 : RED);
+        mirrored->_SetPixel(i % 32, i / 32, i % 32 < 16 ? BLUE : GREY);
+    }
+    MATERIAL3D* const material = AddBoard();
+    scene->ReplaceTexture2(material, paint.get(), MAP_DIFFUSE);
+    scene->ReplaceTexture2(material, mirrored.get(), MAP_SPECULAR);
+    Render();
+    EXPECT_EQ(Pixel(60, 60) & WHITE, 0u) << "elsewhere it tells only of highlights";
+    material->maps[MAP_SPECULAR].flags |= MAPFLAG_METAL;
+    Render();
+    EXPECT_EQ(Pixel(60, 60) & WHITE, BLUE);
+    EXPECT_EQ(Pixel(140, 60) & WHITE, RED);
+}
+
 TEST_F(SoftwareRenderer, CornersColourTheirSurface)
 {
     AddBoard();

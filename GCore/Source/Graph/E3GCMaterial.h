@@ -111,6 +111,7 @@ enum MATERIAL_MAPFLAG : uint32_t {
     MAPFLAG_CENTERED = 0x4, // the transform turns and scales about (0.5, 0.5)
     MAPFLAG_MODULATE = 0x8, // the picture multiplies the colour instead of covering it
     MAPFLAG_DIFFUSE = 0x10, // set on map 0; no meaning of its own
+    MAPFLAG_METAL = 0x20,   // of MAP_SPECULAR: where it is bright, the surface has its colour
 };
 
 struct MATERIALMAP {

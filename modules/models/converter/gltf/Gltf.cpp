@@ -291,10 +291,14 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const POINT3D specular = get(e3_PARAM_SPECULAR, {});
     const float glossiness = std::clamp(get(e3_PARAM_PHONG, {}).x / SMOOTHEST, 0.f, 1.f);
     const float smoothness = std::max({specular.x, specular.y, specular.z}) * std::sqrt(glossiness);
-    const std::string highlights = Object({{"diffuseFactor", color},
-                                           {"diffuseTexture", picture},
-                                           {"specularFactor", Color(ToLight(specular))},
-                                           {"glossinessFactor", Number(glossiness)}});
+    const auto mirror = std::ranges::find(from.maps, int(MAP_SPECULAR), &MODELMAP::map);
+    const bool hasMetal = mirror != from.maps.end() && mirror->flags & MAPFLAG_METAL;
+    const std::string highlights =
+        Object({{"diffuseFactor", color},
+                {"diffuseTexture", picture},
+                {"specularFactor", Color(ToLight(specular))},
+                {"glossinessFactor", Number(glossiness)},
+                {"specularGlossinessTexture", hasMetal ? AddTexture(from, MAP_SPECULAR) : ""}});
     const std::string extension = Object({{"KHR_materials_pbrSpecularGlossiness", highlights}});
     const float roughness = get(e3_PARAM_ROUGHNESS, {}).x;
     const bool isKnown = roughness >= 0; // as glTF tells it

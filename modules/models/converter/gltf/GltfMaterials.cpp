@@ -17,6 +17,15 @@ constexpr uint64_t CLAMPED = 33071; // a picture that isn't repeated
 
 POINT3D Color(const auto& numbers) { return {numbers[0], numbers[1], numbers[2]}; }
 
+// Metal scatters nearly no light: its colour is that of what it mirrors, of which all else has
+// little.
+bool IsMetal(const POINT3D& scattered, const POINT3D& mirrored)
+{
+    constexpr float OTHERS = 0.04f;
+    const auto largest = [](const POINT3D& c) { return std::max({c.x, c.y, c.z}); };
+    return largest(mirrored) - OTHERS > 2 * largest(scattered);
+}
+
 GLTFVALUE GetTransform(const GLTFVALUE& texture)
 {
     return texture["extensions"]["KHR_texture_transform"];
@@ -87,7 +96,7 @@ void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& 
         return;
     MODELMAP& map = maps.emplace_back();
     map.map = kind;
-    map.flags = kind == MAP_DIFFUSE ? MAPFLAG_MODULATE : 0u;
+    map.flags = kind == MAP_DIFFUSE ? MAPFLAG_MODULATE : kind == MAP_SPECULAR ? MAPFLAG_METAL : 0u;
     map.picture = GetPicture(image);
     map.channel = GetCoordinates(from);
     map.amount = float(from["scale"].GetNumber(from["strength"].GetNumber(1)));
@@ -102,34 +111,43 @@ void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& 
 void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
 {
     const GLTFVALUE surface = from["pbrMetallicRoughness"], extensions = from["extensions"],
-                    highlights = extensions["KHR_materials_pbrSpecularGlossiness"];
+                    older = extensions["KHR_materials_pbrSpecularGlossiness"],
+                    newer = extensions["KHR_materials_specular"];
     std::vector<MODELVALUE> values;
     std::vector<MODELMAP> maps;
     const auto set = [&](int parameter, float x) { values.push_back({parameter, {x, 0, 0}}); };
 
-    // The older extension tells what the highlights look like, which here is what matters.
-    std::array<float, 4> color = {1, 1, 1, 1};
-    GLTFVALUE picture;
-    float exponent = 0, strength = 1;
-    if (highlights) {
-        color = highlights["diffuseFactor"].GetNumbers(color);
-        picture = highlights["diffuseTexture"];
-        const auto specular = highlights["specularFactor"].GetNumbers<3>({1, 1, 1});
-        values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(specular))});
-        exponent = SMOOTHEST * float(highlights["glossinessFactor"].GetNumber(1));
-        AddMap(maps, MAP_SPECULAR, highlights["specularGlossinessTexture"]);
-    } else {
-        color = surface["baseColorFactor"].GetNumbers(color);
-        picture = surface["baseColorTexture"];
-        const auto smoothness = float(1 - surface["roughnessFactor"].GetNumber(1));
-        exponent = SMOOTHEST * smoothness * smoothness;
-        strength = WEAK;
+    auto color =
+        (older ? older["diffuseFactor"] : surface["baseColorFactor"]).GetNumbers<4>({1, 1, 1, 1});
+    GLTFVALUE picture = older ? older["diffuseTexture"] : surface["baseColorTexture"];
+    const auto smoothness = float(older ? older["glossinessFactor"].GetNumber(1)
+                                        : 1 - surface["roughnessFactor"].GetNumber(1));
+
+    // Two extensions tell what a surface mirrors. The newer one does so with an index of refraction
+    // that nothing has: programs that convert older files write it.
+    const double index = extensions["KHR_materials_ior"]["ior"].GetNumber(1.5);
+    const bool hasMirrored = older || (newer && (index == 0 || index >= 100));
+    const auto mirrored =
+        (older ? older["specularFactor"] : newer["specularColorFactor"]).GetNumbers<3>({1, 1, 1});
+    const GLTFVALUE mirroredPicture =
+        older ? older["specularGlossinessTexture"] : newer["specularColorTexture"];
+    const auto metalness = float(surface["metallicFactor"].GetNumber(1));
+    const bool isMetal = hasMirrored && (newer || metalness > 0) && // black paint may shine, too
+                         IsMetal(Color(color), Color(mirrored));
+    if (isMetal) {
+        std::ranges::copy(mirrored, color.begin());
+        picture = mirroredPicture;
     }
-    set(e3_PARAM_PHONG, exponent);
-    set(e3_PARAM_SPECULARSTRENGTH, exponent > 0 ? strength : 0);
-    if (!highlights) {
-        set(e3_PARAM_METALNESS, float(surface["metallicFactor"].GetNumber(1)));
-        set(e3_PARAM_ROUGHNESS, float(surface["roughnessFactor"].GetNumber(1)));
+    if (hasMirrored && !isMetal) {
+        values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(mirrored))});
+        set(e3_PARAM_PHONG, SMOOTHEST * smoothness);
+        set(e3_PARAM_SPECULARSTRENGTH, smoothness > 0);
+        AddMap(maps, MAP_SPECULAR, mirroredPicture);
+    } else {
+        set(e3_PARAM_PHONG, SMOOTHEST * smoothness * smoothness);
+        set(e3_PARAM_SPECULARSTRENGTH, smoothness > 0 ? WEAK : 0);
+        set(e3_PARAM_METALNESS, isMetal ? 1 : metalness);
+        set(e3_PARAM_ROUGHNESS, 1 - smoothness);
     }
     AddMap(maps, MAP_DIFFUSE, picture);
     coordinates.push_back(GetCoordinates(picture ? picture : from["emissiveTexture"]));
