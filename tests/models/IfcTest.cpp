@@ -186,6 +186,12 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
          5},
         {"difference", "#100=IFCBOOLEANRESULT(.DIFFERENCE." + cut + "IFCBLOCK(#4,0.5,0.25,9.);",
          5.625},
+        {"difference from a mirrored body",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#104);#101=IFCMAPPEDITEM(#102,#103);"
+         "#102=IFCREPRESENTATIONMAP(#4,#106);#106=IFCSHAPEREPRESENTATION(#2,'Body','x',(#21));"
+         "#103=IFCCARTESIANTRANSFORMATIONOPERATOR3DNONUNIFORM($,#105,#5,1.,$,1.,1.);"
+         "#104=IFCBLOCK(#4,0.5,0.25,9.);#105=IFCDIRECTION((0.,-1.,0.));",
+         5.625},
         {"difference beside the web",
          "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#103);"
          "#101=IFCEXTRUDEDAREASOLID(#102,$,#6,3.);"
@@ -238,6 +244,25 @@ TEST_F(IfcTest, WallsHaveHoles)
         Id(130) + ",$,$,$,#100,#200);#131=IFCRELVOIDSELEMENT(" + Id(131) + ",$,$,$,#100,#300);")));
     ASSERT_EQ(GetMeshes().size(), 1u);
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 6 - 1 - 0.25, 1e-5);
+}
+
+TEST_F(IfcTest, FacadesHaveAThousandWindows)
+{
+    constexpr int ROWS = 32, FIRST = 1000, ENTITIES = 10; // of each hole
+    std::string holes;
+    for (int i = 0; i < ROWS * ROWS; ++i) {
+        const int number = FIRST + ENTITIES * i;
+        const auto get = [=](int next) { return '#' + std::to_string(number + next); };
+        holes += MakePart(number, get(4), "IFCOPENINGELEMENT") + get(4) + "=IFCBLOCK(" + get(5) +
+                 ",0.02,9.,0.02);" + get(5) + "=IFCAXIS2PLACEMENT3D(" + get(6) + ",$,$);" + get(6) +
+                 "=IFCCARTESIANPOINT((" + std::to_string(i % ROWS * 0.05 - 0.9) + ",-4.," +
+                 std::to_string(i / ROWS * 0.05 + 0.5) + "));" + get(7) + "=IFCRELVOIDSELEMENT(" +
+                 Id(number + 7) + ",$,$,$,#100," + get(0) + ");\n";
+    }
+    ASSERT_TRUE(Load(MakeBuilding(MakePart(100, "#21", "IFCWALL") + holes)));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 6 - ROWS * ROWS * 0.02 * 0.02, 1e-4);
+    EXPECT_TRUE(context.messages.empty());
 }
 
 // By what shows it first: a face, a body, what the part is made of, or its type.

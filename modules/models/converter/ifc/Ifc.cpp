@@ -398,7 +398,7 @@ private:
                 shapes.Add(own, *item);
                 hole.Add(own, toPart);
                 if (!hole.sizes.empty())
-                    solid = Combine(CUT::DIFFERENCE, std::move(solid), std::move(hole));
+                    shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole));
             }
     }
 

@@ -100,7 +100,10 @@ void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
         part.material = solid.material;
         for (const STEPENTITY* const its : file.GetAll(file.Get(map[1]).Split()[3]))
             Add(part, *its, level + 1);
-        solid.Add(part, curves.GetTransform(values[1]) * curves.GetPlace(map[0]));
+        const MATRIX place = curves.GetTransform(values[1]) * curves.GetPlace(map[0]);
+        if (place.Determinant() < 0)
+            part.TurnOver();
+        solid.Add(part, place);
     } else if (!AddSweep(solid, item)) {
         constexpr std::string_view FLAT[] = {"SET", "CURVE", "LINE", "CIRCLE", "POINT", "BOX"};
         isPartial |= std::ranges::none_of(FLAT, [=](auto end) { return kind.ends_with(end); });
@@ -113,15 +116,7 @@ bool IFCSHAPES::AddSweep(SOLID& solid, const STEPENTITY& item) const
     SOLID swept;
     swept.material = solid.material;
     swept.AddSweep(GetRings(item, place));
-    // Whatever way it went, its faces look outwards.
-    double volume = 0;
-    for (size_t i = 0, first = 0; i < swept.sizes.size(); first += swept.sizes[i++])
-        for (size_t corner = 2; corner < swept.sizes[i]; ++corner) {
-            const VECTOR &origin = swept.corners[0], *const face = &swept.corners[first];
-            volume += (face[0] - origin) * ((face[corner - 1] - origin) ^ (face[corner] - origin));
-        }
-    if (volume < 0)
-        swept.TurnOver();
+    swept.LookOutwards();
     solid.Add(swept, place);
     return !swept.sizes.empty();
 }
@@ -327,11 +322,12 @@ void IFCSHAPES::AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level)
     const CUT cut = values[0] == ".UNION."          ? CUT::UNION
                     : values[0] == ".INTERSECTION." ? CUT::INTERSECTION
                                                     : CUT::DIFFERENCE;
-    solid.Add(Combine(cut, std::move(first), std::move(second)), {});
+    isPartial |= !Combine(cut, first, std::move(second));
+    solid.Add(first, {});
 }
 
 // What matters of it beside the other solid: a block behind its plane, or in front of it.
-SOLID IFCSHAPES::GetHalfSpace(const STEPENTITY& item, const SOLID& other) const
+SOLID IFCSHAPES::GetHalfSpace(const STEPENTITY& item, const SOLID& other)
 {
     const STEPVALUES values = item.Split();
     const MATRIX plane = curves.GetPlace(file.Get(values[0]).Split()[0]);
@@ -357,5 +353,6 @@ SOLID IFCSHAPES::GetHalfSpace(const STEPENTITY& item, const SOLID& other) const
     CloseContour(outline, true);
     if (outline.size() < 3) // only some have one
         return block;
-    return Combine(CUT::INTERSECTION, block, sweep(std::move(outline), base, -size, size));
+    isPartial |= !Combine(CUT::INTERSECTION, block, sweep(std::move(outline), base, -size, size));
+    return block;
 }

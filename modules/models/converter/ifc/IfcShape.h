@@ -33,7 +33,7 @@ private:
     void AddFace(SOLID& solid, const STEPENTITY& face);
     void AddFaceList(SOLID& solid, const STEPENTITY& list) const;
     void AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level);
-    SOLID GetHalfSpace(const STEPENTITY& item, const SOLID& other) const;
+    SOLID GetHalfSpace(const STEPENTITY& item, const SOLID& other);
 
     const STEPFILE& file;
     size_t count = 0; // of items

@@ -105,13 +105,38 @@ std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face)
 class TREE
 {
 public:
-    TREE(const SOLID& solid, double nothing) : nothing(nothing)
+    // Only of what lies near the box: it is cut off at four sides. Where the solid is thinnest it
+    // isn't, so what has no faces before it is surely outside.
+    TREE(const SOLID& solid, const BOX& ofSolid, const BOX& box, double nothing) : nothing(nothing)
     {
+        const VECTOR size = ofSolid.max - ofSolid.min;
+        const int open = size.x <= size.y && size.x <= size.z ? 0 : size.y <= size.z ? 1 : 2;
+        BOX near = box;
+        near.min[open] = -INFINITY;
+        near.max[open] = INFINITY;
+        std::vector<PLANE> sides; // they look outwards
+        for (int i = 0; i < 3; ++i)
+            if (VECTOR normal; i != open) {
+                normal[i] = 1;
+                sides.push_back({normal, box.max[i] + MARGIN * nothing});
+                sides.push_back({-normal, MARGIN * nothing - box.min[i]});
+            }
         std::vector<PATH> faces;
         size_t first = 0;
         for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++])
-            std::ranges::move(CutIntoConvex(solid.GetFace(i, first)), std::back_inserter(faces));
-        Build(std::move(faces));
+            if (const auto face = solid.GetFace(i, first); BOX(face).Meets(near, nothing))
+                for (PATH& part : CutIntoConvex(face)) {
+                    for (const PLANE& side : sides) {
+                        PATH front, back;
+                        if (Split(part, side, front, back))
+                            part = std::move(back);
+                    }
+                    if (HasArea(part))
+                        faces.push_back(std::move(part));
+                }
+        isTooLarge = faces.size() > MOSTFACES;
+        if (!isTooLarge)
+            Build(std::move(faces));
     }
 
     // Parts of a convex face. What lies in a face of the solid is outside, or inside if both look
@@ -144,7 +169,11 @@ public:
         }
     }
 
+    bool isTooLarge = false;
+
 private:
+    static constexpr size_t MOSTFACES = 5000; // else it takes long
+    static constexpr double MARGIN = 10;
     static constexpr int OUTSIDE = -1, INSIDE = -2;
     struct NODE {
         PLANE plane;
@@ -153,8 +182,8 @@ private:
 
     bool HasArea(const PATH& face) const { return GetNormal(face).Length() > nothing * nothing; }
 
-    // False: the face lies in the plane.
-    bool Split(const PATH& face, const PLANE& plane, PATH& front, PATH& back) const
+    // False: the face lies in the plane, and stays. Else it may go whole to one side.
+    bool Split(PATH& face, const PLANE& plane, PATH& front, PATH& back) const
     {
         double highest = 0, lowest = 0;
         for (const VECTOR& corner : face) {
@@ -164,7 +193,7 @@ private:
         if (highest <= nothing && lowest >= -nothing)
             return false;
         if (highest <= nothing || lowest >= -nothing) {
-            (highest <= nothing ? back : front) = face;
+            (highest <= nothing ? back : front) = std::move(face);
             return true;
         }
         for (size_t i = 0; i < face.size(); ++i) {
@@ -194,7 +223,7 @@ private:
         std::vector<STEP> steps;
         steps.push_back({std::move(all), -1, nullptr});
         while (!steps.empty()) {
-            const STEP step = std::move(steps.back());
+            STEP step = std::move(steps.back());
             steps.pop_back();
             if (step.faces.empty())
                 continue;
@@ -205,7 +234,7 @@ private:
             const PLANE plane = GetPlane(chosen);
             nodes.push_back({plane});
             std::vector<PATH> before, behind;
-            for (const PATH& face : step.faces) {
+            for (PATH& face : step.faces) {
                 PATH front, back;
                 if (&face != &chosen) // it may be bent
                     Split(face, plane, front, back);
@@ -273,6 +302,15 @@ void SOLID::Add(const SOLID& other, const MATRIX& matrix)
     materials.insert(materials.end(), other.materials.begin(), other.materials.end());
 }
 
+void SOLID::LookOutwards()
+{
+    double volume = 0;
+    for (size_t i = 0, first = 0; i < sizes.size(); first += sizes[i++])
+        volume += (corners[first] - corners[0]) * GetNormal(GetFace(i, first));
+    if (volume < 0)
+        TurnOver();
+}
+
 void SOLID::TurnOver()
 {
     auto first = corners.begin();
@@ -282,18 +320,22 @@ void SOLID::TurnOver()
     }
 }
 
-SOLID Combine(CUT cut, SOLID first, SOLID second)
+bool Combine(CUT cut, SOLID& first, SOLID second)
 {
-    constexpr size_t MOSTFACES = 5000; // else it takes long
-    constexpr double NOTHING = 1e-6;   // of the size
+    constexpr double NOTHING = 1e-6; // of the size
+    first.LookOutwards();
+    second.LookOutwards();
     const BOX ofFirst(first.corners), ofSecond(second.corners);
     const double nothing = NOTHING * (ofFirst.max - ofFirst.min).Length();
-    if (first.sizes.size() + second.sizes.size() > MOSTFACES || !std::isfinite(nothing))
-        return first;
-    SOLID result;
-    const auto add = [&](const SOLID& from, const SOLID& other, const BOX& box, bool keepsInside,
-                         bool sameIsInside) {
-        const TREE tree(other, nothing);
+    if (!std::isfinite(nothing))
+        return false;
+    const TREE firstTree(first, ofFirst, ofSecond, nothing);
+    const TREE secondTree(second, ofSecond, ofFirst, nothing);
+    if (firstTree.isTooLarge || secondTree.isTooLarge)
+        return false;
+    const auto cutFaces = [&](const SOLID& from, const TREE& tree, const BOX& box, bool keepsInside,
+                              bool sameIsInside) {
+        SOLID result;
         size_t start = 0;
         for (size_t i = 0; i < from.sizes.size(); start += from.sizes[i++]) {
             const auto face = from.GetFace(i, start);
@@ -310,17 +352,16 @@ SOLID Combine(CUT cut, SOLID first, SOLID second)
                 for (const PATH& part : keepsInside ? inside : outside)
                     result.Add(part);
         }
+        return result;
     };
-    add(first, second, ofSecond, cut == CUT::INTERSECTION, cut != CUT::UNION);
-    if (cut == CUT::DIFFERENCE) { // its inside is seen then
-        const uint32_t material = first.materials.empty() ? 0 : first.materials[0];
-        std::ranges::fill(second.materials, material);
-    }
-    SOLID walls = std::move(result);
-    result = {};
-    add(second, first, ofFirst, cut != CUT::UNION, cut == CUT::UNION);
+    if (cut == CUT::DIFFERENCE && !first.materials.empty()) // its inside is seen then
+        std::ranges::fill(second.materials, first.materials[0]);
+    SOLID walls = cutFaces(second, firstTree, ofFirst, cut != CUT::UNION, cut == CUT::UNION);
     if (cut == CUT::DIFFERENCE)
-        result.TurnOver();
-    walls.Add(result, {});
-    return walls;
+        walls.TurnOver();
+    const uint32_t material = first.material;
+    first = cutFaces(first, secondTree, ofSecond, cut == CUT::INTERSECTION, cut != CUT::UNION);
+    first.material = material;
+    first.Add(walls, {});
+    return true;
 }

@@ -26,9 +26,11 @@ struct SOLID {
 
     void Add(const SOLID& other, const MATRIX& matrix);
     void TurnOver();
+    void LookOutwards(); // whichever way its faces went round
 };
 
 enum class CUT : uint8_t { DIFFERENCE, INTERSECTION, UNION };
 
-// Faces that the second solid doesn't touch stay whole.
-SOLID Combine(CUT cut, SOLID first, SOLID second);
+// Faces that the second solid doesn't touch stay whole. False: it would take too long, and the
+// first one stays as it is.
+[[nodiscard]] bool Combine(CUT cut, SOLID& first, SOLID second);
