@@ -1,5 +1,6 @@
 #include "IfcShape.h"
 
+#include "IfcSurface.h"
 #include "Limits.h"
 
 #include <algorithm>
@@ -15,54 +16,6 @@ std::vector<PATH> Move(std::vector<PATH> contours, const MATRIX& matrix)
         for (VECTOR& point : contour)
             point = matrix * point;
     return contours;
-}
-
-// Straight between the points of a path.
-VECTOR GetAlong(const PATH& path, double part)
-{
-    const double at = part * double(path.size() - 1);
-    const size_t i = std::min(size_t(at), path.size() - 2);
-    return path[i] + (path[i + 1] - path[i]) * (at - double(i));
-}
-
-// Leaves four sides: edges become one where the way hardly turns.
-void JoinEdges(std::vector<PATH>& edges)
-{
-    while (edges.size() > 4) {
-        const auto getBend = [&](size_t i) { // between this edge and the next
-            const PATH &from = edges[i], &to = edges[(i + 1) % edges.size()];
-            return (from.back() - from[from.size() - 2]).NormalizeSafe() *
-                   (to[1] - to[0]).NormalizeSafe();
-        };
-        size_t best = 0;
-        for (size_t i = 1; i < edges.size(); ++i)
-            if (getBend(i) > getBend(best))
-                best = i;
-        std::ranges::rotate(edges, edges.begin() + ptrdiff_t(best));
-        edges[0].insert(edges[0].end(), edges[1].begin() + 1, edges[1].end());
-        edges.erase(edges.begin() + 1);
-    }
-}
-
-// Curved faces are known by their edges, which go round: what lies between is stretched.
-void AddStretched(SOLID& solid, std::vector<PATH> edges)
-{
-    JoinEdges(edges);
-    const auto count = [&](size_t i) { return i < edges.size() ? edges[i].size() - 1 : 1; };
-    while (edges.size() < 4) // some end in a point
-        edges.push_back({edges.back().back(), edges[0][0]});
-    const size_t columns = std::max(count(0), count(2)), rows = std::max(count(1), count(3));
-    const auto get = [&](size_t column, size_t row) {
-        const double u = double(column) / double(columns), v = double(row) / double(rows);
-        const PATH &a = edges[0], &b = edges[1], &c = edges[2], &d = edges[3];
-        return GetAlong(a, u) * (1 - v) + GetAlong(c, 1 - u) * v + GetAlong(d, 1 - v) * (1 - u) +
-               GetAlong(b, v) * u - a[0] * ((1 - u) * (1 - v)) - b[0] * (u * (1 - v)) -
-               c[0] * (u * v) - d[0] * ((1 - u) * v);
-    };
-    for (size_t row = 0; row < rows; ++row)
-        for (size_t column = 0; column < columns; ++column)
-            solid.Add(std::array{get(column, row), get(column + 1, row), get(column + 1, row + 1),
-                                 get(column, row + 1)});
 }
 
 } // namespace
@@ -209,58 +162,83 @@ IFCSHAPES::RINGS IFCSHAPES::GetPipe(const std::vector<PATH>& contours, const PAT
     return rings;
 }
 
+// How its loop goes round: to the left, or to the right for holes.
+std::vector<PATH> IFCSHAPES::GetEdges(const STEPENTITY& bound) const
+{
+    const STEPVALUES values = bound.Split(); // the loop, and whether it goes round as it is
+    const STEPENTITY& loop = file.Get(values[0]);
+    std::vector<PATH> edges;
+    if (loop.kind != "IFCEDGELOOP") // a mere point
+        return edges;
+    for (const STEPENTITY* const oriented : file.GetAll(loop.text)) {
+        const STEPVALUES edge = oriented->Split(), curve = file.Get(edge[2]).Split();
+        const auto getEnd = [&](size_t i) {
+            return curves.GetPoint(file.Get(curve[i]).Split()[0]);
+        };
+        PATH path = curves.GetCurve(file.Get(curve[2]), getEnd(0), getEnd(1), curve[3] != ".F.");
+        if (path.size() < 2)
+            continue;
+        if (edge[3] == ".F.")
+            std::ranges::reverse(path);
+        edges.push_back(std::move(path));
+    }
+    if (values[1] == ".F.") {
+        std::ranges::reverse(edges);
+        for (PATH& edge : edges)
+            std::ranges::reverse(edge);
+    }
+    return edges;
+}
+
 void IFCSHAPES::AddFace(SOLID& solid, const STEPENTITY& face)
 {
-    const STEPVALUES values = face.Split();
-    std::vector<PATH> contours;
-    std::vector<std::vector<PATH>> edges; // of each contour
-    for (const STEPENTITY* const bound : file.GetAll(values[0])) {
-        const STEPVALUES its = bound->Split(); // a loop, and whether it goes round as it is
-        const STEPENTITY& loop = file.Get(its[0]);
-        PATH& contour = contours.emplace_back();
-        std::vector<PATH>& all = edges.emplace_back();
-        if (loop.kind == "IFCPOLYLOOP")
-            contour = curves.GetCurve(loop);
-        else
-            for (const STEPENTITY* const oriented : file.GetAll(loop.text)) {
-                const STEPVALUES edge = oriented->Split(), curve = file.Get(edge[2]).Split();
-                const auto getEnd = [&](size_t i) {
-                    return curves.GetPoint(file.Get(curve[i]).Split()[0]);
-                };
-                PATH path =
-                    curves.GetCurve(file.Get(curve[2]), getEnd(0), getEnd(1), curve[3] != ".F.");
-                if (path.size() < 2)
-                    continue;
-                if (edge[3] == ".F.")
-                    std::ranges::reverse(path);
-                contour.insert(contour.end(), path.begin(), path.end() - 1);
-                all.push_back(std::move(path));
-            }
-        if (its[1] == ".F.")
-            std::ranges::reverse(contour);
-    }
-    const std::string_view surface = file.Get(values[1]).kind;
-    if (surface.empty() || surface == "IFCPLANE") {
-        std::erase_if(contours, [](const PATH& contour) { return contour.size() < 3; });
-        if (!contours.empty())
-            solid.AddWithHoles(contours);
+    const STEPVALUES values = face.Split(); // bounds, the surface, whether it looks the same way
+    const std::vector<const STEPENTITY*> bounds = file.GetAll(values[0]);
+    const STEPENTITY& surface = file.Get(values[1]);
+    if (!surface.kind.empty() && surface.kind != "IFCPLANE") {
+        AddCurvedFace(solid, bounds, surface, values[2] != ".F.");
         return;
     }
-    // Holes in curved faces, such as where pipes meet, stay closed.
-    const auto getLength = [](const std::vector<PATH>& all) {
+    std::vector<PATH> contours;
+    for (const STEPENTITY* const bound : bounds) {
+        const STEPVALUES its = bound->Split();
+        PATH contour;
+        if (const STEPENTITY& loop = file.Get(its[0]); loop.kind == "IFCPOLYLOOP") {
+            contour = curves.GetCurve(loop);
+            if (its[1] == ".F.")
+                std::ranges::reverse(contour);
+        } else {
+            for (const PATH& edge : GetEdges(*bound))
+                contour.insert(contour.end(), edge.begin(), edge.end() - 1);
+        }
+        if (contour.size() > 2)
+            contours.push_back(std::move(contour));
+    }
+    if (!contours.empty())
+        solid.AddWithHoles(contours);
+}
+
+// Holes in curved faces, such as where pipes meet, stay closed.
+void IFCSHAPES::AddCurvedFace(SOLID& solid, const std::vector<const STEPENTITY*>& bounds,
+                              const STEPENTITY& surface, bool isForward)
+{
+    std::vector<std::vector<PATH>> all;
+    for (const STEPENTITY* const bound : bounds)
+        all.push_back(GetEdges(*bound));
+    const auto getLength = [](const std::vector<PATH>& edges) {
         double length = 0;
-        for (const PATH& edge : all)
+        for (const PATH& edge : edges)
             for (size_t i = 1; i < edge.size(); ++i)
                 length += (edge[i] - edge[i - 1]).Length();
         return length;
     };
-    const auto outline = std::ranges::max_element(edges, {}, getLength);
-    if (edges.size() == 2 && edges[0].size() == 1 && edges[1].size() == 1) // rings of a pipe
-        AddStretched(solid, {edges[0][0], {edges[0][0].back(), edges[1][0][0]}, edges[1][0]});
-    else if (outline != edges.end() && outline->size() > 1)
-        AddStretched(solid, *outline);
-    else
-        isPartial = true;
+    std::vector<PATH> outline;
+    if (all.size() == 2 && all[0].size() == 1 && all[1].size() == 1) // rings of a pipe
+        outline = {all[0][0], {all[0][0].back(), all[1][0][0]}, all[1][0]};
+    else if (!all.empty())
+        outline = *std::ranges::max_element(all, {}, getLength);
+    isPartial |=
+        outline.size() == 1 || !::AddCurvedFace(solid, outline, curves, surface, isForward);
 }
 
 // Faces count points from 1, in some files by way of another list.

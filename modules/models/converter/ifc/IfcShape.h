@@ -30,7 +30,10 @@ private:
     RINGS GetRings(const STEPENTITY& item, MATRIX& place) const;
     static RINGS GetPipe(const std::vector<PATH>& contours, const PATH& path, const VECTOR& x);
 
+    std::vector<PATH> GetEdges(const STEPENTITY& bound) const;
     void AddFace(SOLID& solid, const STEPENTITY& face);
+    void AddCurvedFace(SOLID& solid, const std::vector<const STEPENTITY*>& bounds,
+                       const STEPENTITY& surface, bool isForward);
     void AddFaceList(SOLID& solid, const STEPENTITY& list) const;
     void AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level);
     SOLID GetHalfSpace(const STEPENTITY& item, const SOLID& other);
