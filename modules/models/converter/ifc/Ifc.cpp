@@ -213,12 +213,12 @@ private:
         }
     }
 
-    uint32_t AddMaterial(std::string name, const VECTOR& color, double opacity)
+    uint32_t AddMaterial(std::string name, const VECTOR& color, double opacity, float highlight = 1)
     {
         uint32_t bits = 0;
         for (const double part : {color.x, color.y, color.z, opacity})
             bits = bits << 8 | Saturate<uint8_t>(255 * part + 0.5);
-        return looks.GetMaterial(Keep(std::move(name)), bits);
+        return looks.GetMaterial(Keep(std::move(name)), bits, highlight);
     }
 
     // The first of these styles that a surface has, or 0.
@@ -232,7 +232,9 @@ private:
             if (style->kind != "IFCSURFACESTYLE")
                 continue;
             for (const STEPENTITY* const part : file.GetAll(values[2])) {
-                const STEPVALUES its = part->Split(); // colour, transparency, diffuse colour
+                // Colour, transparency, diffuse colour and, as the seventh, that of highlights.
+                // Both may be shares of the first.
+                const STEPVALUES its = part->Split();
                 if (!part->kind.starts_with("IFCSURFACESTYLESHADING") &&
                     !part->kind.starts_with("IFCSURFACESTYLERENDERING"))
                     continue;
@@ -244,7 +246,10 @@ private:
                 const VECTOR color = its[2].starts_with('#')
                                          ? getColor(its[2])
                                          : getColor(its[0]) * GetStepNumber(its[2], 1);
-                return AddMaterial(GetStepText(values[0]), color, 1 - GetStepNumber(its[1]));
+                const bool hasShare = !its[6].starts_with('#');
+                const double highlight = hasShare ? GetStepNumber(its[6], 1) : 1;
+                return AddMaterial(GetStepText(values[0]), color, 1 - GetStepNumber(its[1]),
+                                   float(std::clamp(highlight, 0., 1.)));
             }
         }
         return 0;

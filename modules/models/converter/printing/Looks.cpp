@@ -25,17 +25,19 @@ LOOKS::LOOKS(MODEL& model) : model(model)
     model.materials.emplace_back().values = std::span(&WEAKHIGHLIGHT, 1);
 }
 
-uint32_t LOOKS::GetMaterial(std::string_view name, uint32_t color)
+uint32_t LOOKS::GetMaterial(std::string_view name, uint32_t color, float highlight)
 {
     const auto [place, isNew] =
-        materials.try_emplace({name, color}, uint32_t(model.materials.size()));
+        materials.try_emplace({name, color, highlight}, uint32_t(model.materials.size()));
     if (!isNew)
         return place->second;
     const auto [diffuse, opacity] = ToColor(color);
     MODELMATERIAL& material = model.materials.emplace_back();
     material.name = name;
-    material.values = Keep(std::vector<MODELVALUE>{
-        {e3_PARAM_DIFFUSE, diffuse}, {e3_PARAM_MATERIALOPACITY, {opacity, 0, 0}}, WEAKHIGHLIGHT});
+    material.values =
+        Keep(std::vector<MODELVALUE>{{e3_PARAM_DIFFUSE, diffuse},
+                                     {e3_PARAM_MATERIALOPACITY, {opacity, 0, 0}},
+                                     {e3_PARAM_SPECULARSTRENGTH, {WEAK * highlight, 0, 0}}});
     return place->second;
 }
 

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 constexpr uint32_t WHITE = 0xFFFFFFFF; // red, green, blue and opacity
@@ -26,8 +27,9 @@ public:
     uint32_t Add(const LOOK& look);
     const LOOK& Get(uint32_t number) const { return looks[number]; }
 
-    // Equal ones are one. The name must live as long as the model.
-    uint32_t GetMaterial(std::string_view name, uint32_t color);
+    // Equal ones are one. The name must live as long as the model. The highlight is a share of the
+    // weak one that most have.
+    uint32_t GetMaterial(std::string_view name, uint32_t color, float highlight = 1);
     uint32_t AddPicture(std::string_view name, std::span<const char> bytes, uint32_t flags);
 
     // Of all corners of the mesh's triangles.
@@ -36,5 +38,5 @@ public:
 private:
     MODEL& model;
     std::vector<LOOK> looks{LOOK()};
-    std::map<std::pair<std::string_view, uint32_t>, uint32_t> materials;
+    std::map<std::tuple<std::string_view, uint32_t, float>, uint32_t> materials;
 };
