@@ -11,7 +11,7 @@
 // (x, y, z) becomes (x, -z, y).
 inline const aiMatrix4x4 FROMYUP(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
 
-inline MATRIX3D ToRows(const aiMatrix4x4& from)
+template<class Number> MATRIX3D ToRows(const aiMatrix4x4t<Number>& from)
 {
     MATRIX3D matrix;
     for (int row = 0; row < 4; ++row)

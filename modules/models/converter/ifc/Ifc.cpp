@@ -3,6 +3,7 @@
 #include "common/Saturate.h"
 #include "IfcShape.h"
 #include "Limits.h"
+#include "Matrix.h"
 #include "printing/Looks.h"
 #include "Welding.h"
 
@@ -61,15 +62,6 @@ bool IsProduct(const STEPENTITY& entity, const STEPVALUES& values)
     constexpr size_t IDSIZE = 24; // with its marks
     return values[ID].size() == IDSIZE && !entity.kind.starts_with("IFCREL") &&
            (values[PLACE].starts_with('#') || values[SHAPE].starts_with('#'));
-}
-
-MATRIX3D ToRows(const MATRIX& from)
-{
-    MATRIX3D matrix;
-    for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 3; ++column)
-            matrix.m[row][column] = from[column][row];
-    return matrix;
 }
 
 class READER

@@ -12,6 +12,14 @@ namespace
 
 constexpr double TURN = 2 * std::numbers::pi;
 
+// Flat ones have two numbers.
+VECTOR ToPoint(const STEPENTITY& point)
+{
+    std::vector<double> numbers = GetStepNumbers<double>(point.text);
+    numbers.resize(3);
+    return {numbers[0], numbers[1], numbers[2]};
+}
+
 // Of an ellipse, with both ends.
 PATH MakeArc(const MATRIX& place, double x, double y, double start, double turn)
 {
@@ -161,9 +169,7 @@ MATRIX MakePlace(const VECTOR& origin, const VECTOR& z, const VECTOR& x)
 
 VECTOR IFCCURVES::GetPoint(std::string_view reference) const
 {
-    std::vector<double> numbers = GetStepNumbers<double>(file.Get(reference).text);
-    numbers.resize(3);
-    return {numbers[0], numbers[1], numbers[2]};
+    return ToPoint(file.Get(reference));
 }
 
 VECTOR IFCCURVES::GetDirection(std::string_view reference, const VECTOR& otherwise) const
@@ -205,11 +211,8 @@ PATH IFCCURVES::GetCurve(const STEPENTITY& curve, uint32_t level) const
     if (level > MOSTLEVELS)
         return path;
     if (curve.kind == "IFCPOLYLINE" || curve.kind == "IFCPOLYLOOP") {
-        for (const STEPENTITY* const point : file.GetAll(values[0])) {
-            std::vector<double> numbers = GetStepNumbers<double>(point->text);
-            numbers.resize(3);
-            path.emplace_back(numbers[0], numbers[1], numbers[2]);
-        }
+        for (const STEPENTITY* const point : file.GetAll(values[0]))
+            path.push_back(ToPoint(*point));
     } else if (curve.kind.find("BSPLINE") != curve.kind.npos ||
                curve.kind.find("BEZIER") != curve.kind.npos) {
         return GetSplineCurve(values);

@@ -237,8 +237,7 @@ void IFCSHAPES::AddCurvedFace(SOLID& solid, const std::vector<const STEPENTITY*>
         outline = {all[0][0], {all[0][0].back(), all[1][0][0]}, all[1][0]};
     else if (!all.empty())
         outline = *std::ranges::max_element(all, {}, getLength);
-    isPartial |=
-        outline.size() == 1 || !::AddCurvedFace(solid, outline, curves, surface, isForward);
+    isPartial |= outline.size() == 1 || !AddSurface(solid, outline, curves, surface, isForward);
 }
 
 // Faces count points from 1, in some files by way of another list.

@@ -40,7 +40,8 @@ public:
                               isCylinder ? flat.y : radius * std::sin(flat.y));
     }
 
-    // A whole ball has none: it is opened from pole to pole.
+    // So that they go on where the last one ended. A whole ball has none: it is opened from pole to
+    // pole.
     std::vector<PATH> Unroll(std::vector<PATH> edges, bool isForward) const
     {
         if (edges.empty()) {
@@ -58,11 +59,9 @@ public:
                              isCylinder ? first.y : GetNear(first.y, last.y), 0);
                 const bool isPole = IsPole(last);
                 if (isPole) { // the face lies to the left of the way there and back
-                    const bool isLess = (last.y > 0) == isForward;
-                    if (isLess && start.x > last.x - NOTHING)
-                        start.x -= TURN;
-                    else if (!isLess && start.x < last.x + NOTHING)
-                        start.x += TURN;
+                    const double way = (last.y > 0) == isForward ? -1 : 1;
+                    if ((start.x - last.x) * way < NOTHING)
+                        start.x += way * TURN;
                 }
                 for (VECTOR& point : flat)
                     point += start - first;
@@ -142,7 +141,7 @@ void JoinEdges(std::vector<PATH>& edges)
     }
 }
 
-// Between its edges.
+// What lies between the edges.
 void AddStretched(SOLID& solid, std::vector<PATH> edges)
 {
     JoinEdges(edges);
@@ -165,8 +164,8 @@ void AddStretched(SOLID& solid, std::vector<PATH> edges)
 
 } // namespace
 
-bool AddCurvedFace(SOLID& solid, const std::vector<PATH>& edges, const IFCCURVES& curves,
-                   const STEPENTITY& surface, bool isForward)
+bool AddSurface(SOLID& solid, const std::vector<PATH>& edges, const IFCCURVES& curves,
+                const STEPENTITY& surface, bool isForward)
 {
     const ROUNDSURFACE round(curves, surface);
     if (edges.empty() && !round.isBall)

@@ -105,32 +105,25 @@ std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face)
 class TREE
 {
 public:
-    // Only of what lies near the box: it is cut off at four sides. Where the solid is thinnest it
-    // isn't, so what has no faces before it is surely outside.
-    TREE(const SOLID& solid, const BOX& ofSolid, const BOX& box, double nothing) : nothing(nothing)
+    // Only of what lies near the box of another solid, and before and behind it where it reaches
+    // farthest through this one: what has no faces there is outside for sure.
+    TREE(const SOLID& solid, const BOX& ofSolid, BOX near, double nothing) : nothing(nothing)
     {
-        const VECTOR size = ofSolid.max - ofSolid.min;
-        const int open = size.x <= size.y && size.x <= size.z ? 0 : size.y <= size.z ? 1 : 2;
-        BOX near = box;
+        const VECTOR size = ofSolid.max - ofSolid.min, its = near.max - near.min;
+        int open = 0;
+        for (int i = 0; i < 3; ++i) {
+            open = its[i] * size[open] > its[open] * size[i] ? i : open;
+            near.min[i] -= MARGIN * nothing;
+            near.max[i] += MARGIN * nothing;
+        }
         near.min[open] = -INFINITY;
         near.max[open] = INFINITY;
-        std::vector<PLANE> sides; // they look outwards
-        for (int i = 0; i < 3; ++i)
-            if (VECTOR normal; i != open) {
-                normal[i] = 1;
-                sides.push_back({normal, box.max[i] + MARGIN * nothing});
-                sides.push_back({-normal, MARGIN * nothing - box.min[i]});
-            }
         std::vector<PATH> faces;
         size_t first = 0;
         for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++])
-            if (const auto face = solid.GetFace(i, first); BOX(face).Meets(near, nothing))
+            if (const auto face = solid.GetFace(i, first); BOX(face).Meets(near, 0))
                 for (PATH& part : CutIntoConvex(face)) {
-                    for (const PLANE& side : sides) {
-                        PATH front, back;
-                        if (Split(part, side, front, back))
-                            part = std::move(back);
-                    }
+                    CutOff(part, near);
                     if (HasArea(part))
                         faces.push_back(std::move(part));
                 }
@@ -211,6 +204,18 @@ private:
             }
         }
         return true;
+    }
+
+    // Leaves what lies in the box.
+    void CutOff(PATH& face, const BOX& box) const
+    {
+        for (int i = 0; i < 3; ++i) {
+            VECTOR normal;
+            normal[i] = 1;
+            for (const PLANE& side : {PLANE{normal, box.max[i]}, PLANE{-normal, -box.min[i]}})
+                if (PATH front, back; Split(face, side, front, back))
+                    face = std::move(back);
+        }
     }
 
     void Build(std::vector<PATH> all)
