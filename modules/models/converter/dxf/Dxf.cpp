@@ -1,10 +1,11 @@
-// Drawings from CAD: their lines, curves and faces. Text and hatches are left out. Assimp knows no
+// Drawings from CAD: their lines, curves and faces. Text and patterns are left out. Assimp knows no
 // curves, and draws every other piece of an outline.
 #include "Dxf.h"
 
 #include "common/Meanwhile.h"
 #include "DxfCurves.h"
 #include "Files.h"
+#include "ifc/Solid.h"
 #include "Limits.h"
 #include "printing/Looks.h"
 #include "Protocol.h"
@@ -19,6 +20,7 @@ namespace
 {
 
 constexpr int CLOSED = 1; // a flag of outlines
+constexpr int FILLED = 1; // of areas, which have a pattern else
 
 // A block may be "Door" where it is drawn, and "DOOR" where it stands.
 struct BEFORE {
@@ -100,7 +102,7 @@ public:
         if (showsPaper)
             Draw(drawing, pen);
         if (!isDrawn)
-            throw std::runtime_error(hasMore ? "it has only text, hatches or solids"
+            throw std::runtime_error(hasMore ? "it has only text, or more that can't be shown"
                                              : "the file holds no model");
         AddNodes();
     }
@@ -204,7 +206,9 @@ private:
         } else if (kind == "3DFACE") {
             AddFace(entity, {10, 11, 12, 13}, pen);
         } else if (kind == "SOLID" || kind == "TRACE") {
-            AddFace(entity, {10, 11, 13, 12}, flat);
+            AddFace(entity, {10, 11, 13, 12}, WithInk(flat));
+        } else if (kind == "HATCH" && entity.GetInt(70) & FILLED) {
+            AddArea(entity, WithInk(flat));
         } else if (kind == "MESH") {
             AddMesh(entity, pen);
         } else if (kind == "INSERT") {
@@ -229,6 +233,15 @@ private:
         pen.layer->dots.push_back(pen.matrix * entity.GetPoint(10));
     }
 
+    // Filled shapes without a colour are as dark as lines; faces in space look like other models.
+    PEN WithInk(PEN pen)
+    {
+        constexpr uint32_t BLACK = 0x000000FF;
+        if (pen.material == 0)
+            pen.material = looks.GetMaterial("", BLACK);
+        return pen;
+    }
+
     void AddFace(const ENTITY& entity, std::initializer_list<int> codes, const PEN& pen)
     {
         PATH corners;
@@ -237,6 +250,18 @@ private:
                 !entity.GetText(code).empty() && (corners.empty() || corners.back() != corner))
                 corners.push_back(corner);
         Add(corners, pen, true);
+    }
+
+    void AddArea(const ENTITY& area, PEN pen)
+    {
+        pen.matrix *= Move({0, 0, area.Get(30)});
+        SOLID solid;
+        solid.AddWithHoles(GetContours(area));
+        size_t first = 0;
+        for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++]) {
+            const auto face = solid.GetFace(i, first);
+            Add({face.begin(), face.end()}, pen, true);
+        }
     }
 
     // Its corners are entities behind it. It may be a mesh.
@@ -378,15 +403,17 @@ private:
         MODELMESH& mesh = model.meshes.emplace_back();
         mesh.name = name;
         WELDER welder(mesh, points, {});
-        uint32_t first = 0;
-        for (const auto& [size, material, isFace] : runs) {
+        auto first = uint32_t(from.size());
+        // What is drawn last lies above; here it is what comes first.
+        for (size_t run = runs.size(); run-- > 0;) {
+            const auto& [size, material, isFace] = runs[run];
+            first -= size;
             std::vector<uint32_t> corners(isFace ? size : 2);
             std::iota(corners.begin(), corners.end(), 0);
             if (isFace)
                 welder.AddFace(corners, first, material);
             for (uint32_t i = 1; i < size && !isFace; ++i)
                 welder.AddFace(corners, first + i - 1, material);
-            first += size;
         }
         welder.EndFaces();
     }

@@ -21,6 +21,16 @@ void AddArc(PATH& path, const VECTOR& center, const VECTOR& x, const VECTOR& y, 
     }
 }
 
+// Files round; the same ends are those of a whole one.
+PATH GetArc(const VECTOR& center, const VECTOR& x, const VECTOR& y, double start, double end)
+{
+    constexpr double NOTHING = 1e-5;
+    const double turn = 2 * std::fmod(end / 2 - start / 2, TURN / 2); // halves are never infinite
+    PATH path;
+    AddArc(path, center, x, y, start, turn > NOTHING ? turn : turn + TURN);
+    return path;
+}
+
 // At each point it goes the way of the parabola through that one and its neighbours.
 PATH LeadThrough(PATH points)
 {
@@ -50,6 +60,37 @@ PATH LeadThrough(PATH points)
         }
     }
     return path;
+}
+
+PATH GetSpline(const ENTITY& entity, PATH points, std::vector<double> weights, double degree)
+{
+    constexpr double HIGHESTDEGREE = 25;
+    const std::vector<double> knots = entity.GetAll(40);
+    if (weights.size() < points.size())
+        weights.assign(points.size(), 1);
+    const auto size = size_t(std::clamp(degree, 1., HIGHESTDEGREE));
+    if (points.size() <= size || knots.size() <= points.size() + size)
+        return LeadThrough(entity.GetPoints(11));
+    return GetSpline(points, weights, knots, size, STEPS);
+}
+
+// Of an outline of a filled area, where the codes of curves are others.
+PATH GetPiece(const ENTITY& piece)
+{
+    constexpr int KIND = 72, LINE = 1, ELLIPSE = 3, SPLINE = 4, TOTHELEFT = 73;
+    const int kind = piece.GetInt(KIND);
+    if (kind == LINE)
+        return {piece.GetPoint(10), piece.GetPoint(11)};
+    if (kind == SPLINE)
+        return GetSpline(piece, piece.GetPoints(10), piece.GetAll(42), piece.Get(94));
+    const VECTOR x = kind == ELLIPSE ? piece.GetPoint(11) : VECTOR(piece.Get(40), 0, 0);
+    const double flatness = kind == ELLIPSE ? piece.Get(40) : 1;
+    const VECTOR y = VECTOR(-x.y, x.x, 0) * (piece.GetInt(TOTHELEFT) ? flatness : -flatness);
+    const auto getAngle = [&](int code) { // as it is seen, not that of a circle before it is flat
+        const double angle = piece.Get(code) * DEGREE;
+        return std::atan2(std::sin(angle), std::cos(angle) * flatness);
+    };
+    return GetArc(piece.GetPoint(10), x, y, getAngle(50), getAngle(51));
 }
 
 } // namespace
@@ -91,27 +132,15 @@ PATH GetArc(const ENTITY& entity)
     const VECTOR y = isEllipse ? (entity.GetNormal() ^ x) * entity.Get(40) : VECTOR(0, x.x, 0);
     const double start = isEllipse ? entity.Get(41) : entity.Get(50) * DEGREE;
     const double end = isEllipse ? entity.Get(42) : entity.Get(51) * DEGREE;
-    constexpr double NOTHING = 1e-5; // files round; the same ends are those of a whole one
-    const double turn = std::fmod(end - start, TURN);
-    PATH path;
-    AddArc(path, entity.GetPoint(10), x, y, start, turn > NOTHING ? turn : turn + TURN);
-    return path;
+    return GetArc(entity.GetPoint(10), x, y, start, end);
 }
 
 PATH GetSpline(const ENTITY& entity)
 {
-    constexpr double HIGHESTDEGREE = 25;
     PATH points = entity.GetPoints(10);
     if (entity.kind == "HELIX" && !points.empty())
         points.pop_back(); // of its axis
-    const std::vector<double> knots = entity.GetAll(40);
-    std::vector<double> weights = entity.GetAll(41);
-    if (weights.size() < points.size())
-        weights.assign(points.size(), 1);
-    const auto degree = size_t(std::clamp(entity.Get(71), 1., HIGHESTDEGREE));
-    if (points.size() <= degree || knots.size() <= points.size() + degree)
-        return LeadThrough(entity.GetPoints(11));
-    return GetSpline(points, weights, knots, degree, STEPS);
+    return GetSpline(entity, points, entity.GetAll(41), entity.Get(71));
 }
 
 std::vector<PATH> GetParallels(const ENTITY& entity)
@@ -131,4 +160,28 @@ std::vector<PATH> GetParallels(const ENTITY& entity)
         if (entity.GetInt(71) & CLOSED)
             path.push_back(path[0]);
     return paths;
+}
+
+std::vector<PATH> GetContours(const ENTITY& area)
+{
+    constexpr int KIND = 92, POLYLINE = 2, PIECE = 72, REST = 75; // which has points, too
+    const ENTITY outlines = {
+        area.kind, {area.values.begin(), std::ranges::find(area.values, REST, &DXFVALUE::code)}};
+    std::vector<PATH> contours;
+    for (const ENTITY& outline : outlines.Split(KIND)) {
+        contours.emplace_back();
+        if (outline.GetInt(KIND) & POLYLINE) {
+            contours.back() = GetOutline(outline.Split(10), true);
+            continue;
+        }
+        for (const ENTITY& piece : outline.Split(PIECE)) {
+            const PATH path = GetPiece(piece);
+            const PATH& last = contours.back(); // closed if its start is nearer than this piece
+            if (!last.empty() && !path.empty() &&
+                (last.back() - last[0]).Length() < (last.back() - path[0]).Length())
+                contours.emplace_back();
+            contours.back().insert(contours.back().end(), path.begin(), path.end());
+        }
+    }
+    return contours;
 }

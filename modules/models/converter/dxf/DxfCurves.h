@@ -12,3 +12,4 @@ PATH GetOutline(std::span<const ENTITY> corners, bool isClosed);
 PATH GetArc(const ENTITY& entity); // also circles and ellipses
 PATH GetSpline(const ENTITY& entity);
 std::vector<PATH> GetParallels(const ENTITY& entity); // of walls and roads
+std::vector<PATH> GetContours(const ENTITY& area);    // with those of its holes
