@@ -194,6 +194,8 @@ void LookFrom(int standardView)
     V4CCameraInfo camera;
     if (!GetCamera(camera))
         return;
+    if (standardView == V4E_VIEW_NONE && GetShownSize('z') == 0)
+        standardView = V4E_VIEW_TOP;                   // a drawing lies there
     const bool isFree = standardView == V4E_VIEW_NONE; // it shows the front, one side and the top
     camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;
     model->GetParameter(V4E_PARAMETER_STANDARDCAMERA, &camera, nullptr); // it stands far away

@@ -416,6 +416,17 @@ TEST_F(Viewer, FirstShowsTheFrontOneSideAndTheTopInTheirColours)
     }
 }
 
+TEST_F(Viewer, FirstShowsADrawingFromAbove)
+{
+    folder.Write("plan.obj", "v 0 0 0\nv 1 0 0\nv 1 0 1\nf 1 2 3\n");
+    OpenFile(folder.File("plan.obj"), false);
+    const V4CCameraInfo first = Camera();
+    Choose("top");
+    EXPECT_TRUE(std::ranges::equal(first.frame[2], Camera().frame[2]));
+    Choose("front");
+    EXPECT_FALSE(std::ranges::equal(first.frame[2], Camera().frame[2]));
+}
+
 TEST_F(Viewer, ShowsTheWholeModelFromEverySideThroughTheSameLens)
 {
     int width, height;
