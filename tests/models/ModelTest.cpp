@@ -277,6 +277,29 @@ TEST_F(ModelTest, FacesOfDirectXFilesAreLitByTheirNormals)
     }
 }
 
+// Some programs write a mirrored face so. With lines, Assimp reads the file.
+TEST_F(ModelTest, MirroredFacesOfObjFilesAreLitByTheirNormals)
+{
+    const TempFolder folder;
+    for (const std::string line : {"", "l 1 2\n"}) {
+        folder.Write("a.obj", "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1\n"
+                              "vn 0 0 1\nf 1/1/1 2/2/1 3/3/1 4/4/1\nf 1/1/1 3/3/1 2/2/1\n" +
+                                  line);
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("a.obj"))) << line;
+        const TOBJ3D& mesh = *GetMeshes().at(0);
+        ASSERT_EQ(mesh.facecount, 2u) << line;
+        for (uint32_t face = 0; face < 2; ++face) {
+            const auto corner = [&](int i) { return mesh.points[mesh.faces[face][i]]; };
+            EXPECT_EQ(Cross(corner(1) - corner(0), corner(2) - corner(0)), POINT3D(0, 0, 1));
+            for (int i = 0; i < 3; ++i) {
+                const POINT2D place = mesh.texpoints[mesh.texfaces[face][i]];
+                EXPECT_EQ(POINT3D(place.x, place.y, 0), corner(i)) << "its picture stays";
+            }
+        }
+    }
+}
+
 // The file names four bones and has two of them.
 TEST_F(ModelTest, WhatHangsOnAMissingBoneFollowsTheOneBeforeIt)
 {

@@ -97,9 +97,13 @@ MODEL Read(const std::string& name, const std::string& folder)
     if (type == "glb" || type == "gltf")
         if (MODEL model; ReadGltf(model, file, files))
             return model;
-    if (type == "obj")
-        if (std::optional<MODEL> model = ReadObj(file, name, folder))
-            return std::move(*model);
+    if (type == "obj") {
+        std::optional<MODEL> model = ReadObj(file, name, folder);
+        if (!model)
+            model = ReadWithAssimp(file, name, folder);
+        std::ranges::for_each(model->meshes, TurnMirroredFaces);
+        return std::move(*model);
+    }
     if (type == "stl")
         return ReadStl(file, name, folder);
     if (type == "zae")

@@ -431,3 +431,39 @@ std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name
     obj->model.nodes[0].name = Keep(std::string(name));
     return std::move(obj->model);
 }
+
+void TurnMirroredFaces(MODELMESH& mesh)
+{
+    std::vector<std::pair<size_t, uint32_t>> mirrored; // the first corner and how many
+    const auto get = [](const auto& channel, size_t i) {
+        return channel.elements[channel.corners[i]];
+    };
+    size_t first = 0;
+    for (size_t face = 0; first < mesh.normals.corners.size(); ++face) {
+        const uint32_t size = mesh.sizes[mesh.sizes.size() == 1 ? 0 : face];
+        POINT3D front(0, 0, 0), normal(0, 0, 0), last(0, 0, 0);
+        for (size_t i = first; i < first + size; ++i) {
+            const POINT3D arm = get(mesh.points, i) - get(mesh.points, first);
+            front += Cross(last, arm);
+            last = arm;
+            normal += get(mesh.normals, i);
+        }
+        if (Dot(front, normal) < 0)
+            mirrored.emplace_back(first, size);
+        first += size;
+    }
+    if (mirrored.empty())
+        return;
+    const auto turn = [&](auto& channel) {
+        e3_LARGEARRAY<uint32_t> corners(channel.corners.size());
+        std::ranges::copy(channel.corners, corners.begin());
+        if (!corners.empty())
+            for (const auto& [corner, size] : mirrored)
+                std::reverse(&corners[corner], &corners[corner] + size);
+        channel.corners = Keep(std::move(corners));
+    };
+    turn(mesh.points);
+    turn(mesh.normals);
+    turn(mesh.colors);
+    std::ranges::for_each(mesh.textures, turn);
+}

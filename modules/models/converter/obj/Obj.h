@@ -14,6 +14,10 @@
 std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name,
                              const std::string& folder);
 
+// Some programs write a mirrored part with the right normals, but let the corners of its faces go
+// round as they did before.
+void TurnMirroredFaces(MODELMESH& mesh);
+
 // The parts of the model where their nodes' matrices say, without parents. The library has the
 // materials, by the names that they have here.
 std::string WriteObj(const MODEL& model, std::string_view library);
