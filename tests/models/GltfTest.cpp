@@ -509,6 +509,27 @@ TEST_F(GltfTest, MetalHasItsColor)
     }
 }
 
+// Files that other programs wrote, and older ones of ours, have another measure.
+TEST_F(GltfTest, HighlightsAreAsSmallAsTheyWereSaved)
+{
+    const struct {
+        const char *roughness, *glossiness;
+        float exponent;
+    } cases[] = {
+        {"0.66874", "0.33126", 8}, {"0", "1", 2048}, {"0.98", "0.008", 8}, {"1", "0.5", 500}};
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    for (const auto& [roughness, glossiness, exponent] : cases) {
+        ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
+                             R"(},"material":0}]}],"materials":[{"pbrMetallicRoughness":{
+                                     "metallicFactor":0,"roughnessFactor":)" +
+                             roughness + R"(},"extensions":{
+                                     "KHR_materials_pbrSpecularGlossiness":{"glossinessFactor":)" +
+                             glossiness + "}}}]"));
+        const auto* const material = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetMaterial());
+        EXPECT_NEAR(GlossinessToPhong(material->glossiness), exponent, 0.01 * exponent);
+    }
+}
+
 // Such pictures stand in extensions. The second one is of a kind that nobody reads here.
 TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
 {

@@ -351,6 +351,12 @@ TEST_P(WrittenModel, KeepsItsHighlights)
         return;
     EXPECT_NEAR(get().x, before.x, 1e-3f);
     EXPECT_NEAR(get().y, before.y, 1e-3f);
+    if (GetParam().ending == std::string("glb")) { // for programs that know only this
+        const double roughness = std::pow(2 / (GlossinessToPhong(before.y) + 2), 0.25);
+        EXPECT_THAT(
+            folder.Read("model.glb"),
+            testing::HasSubstr("\"roughnessFactor\":" + std::to_string(roughness).substr(0, 5)));
+    }
 }
 
 TEST_P(WrittenModel, OnlyGlassHasTheIlluminationOfGlass)

@@ -5,6 +5,7 @@
 #include "Graph/E3GCMaterial.h"
 #include "LinearColor.h"
 #include "Matrix.h"
+#include "Roughness.h"
 #include "Vertices.h"
 
 #include <algorithm>
@@ -285,12 +286,10 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     if (glow.empty() && emissive != POINT3D()) // ours shines through the other
         glow = picture;
 
-    // Small highlights belong to smooth surfaces, and dark ones to rough surfaces. Programs that
-    // know the extension get the highlights themselves.
-    constexpr float SMOOTHEST = 1000;
+    // Programs that know the extension get the highlights themselves, all others a surface that has
+    // such ones.
     const POINT3D specular = get(e3_PARAM_SPECULAR, {});
-    const float glossiness = std::clamp(get(e3_PARAM_PHONG, {}).x / SMOOTHEST, 0.f, 1.f);
-    const float smoothness = std::max({specular.x, specular.y, specular.z}) * std::sqrt(glossiness);
+    const float glossiness = 1 - ToRoughness(get(e3_PARAM_PHONG, {}).x);
     const auto mirror = std::ranges::find(from.maps, int(MAP_SPECULAR), &MODELMAP::map);
     const bool hasMetal = mirror != from.maps.end() && mirror->flags & MAPFLAG_METAL;
     const std::string highlights =
@@ -300,16 +299,18 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"glossinessFactor", Number(glossiness)},
                 {"specularGlossinessTexture", hasMetal ? AddTexture(from, MAP_SPECULAR) : ""}});
     const std::string extension = Object({{"KHR_materials_pbrSpecularGlossiness", highlights}});
-    const float roughness = get(e3_PARAM_ROUGHNESS, {}).x;
+    float roughness = get(e3_PARAM_ROUGHNESS, {1, 0, 0}).x;
     const bool isKnown = roughness >= 0; // as glTF tells it
-    if (!isKnown)
+    if (!isKnown) {
+        roughness = specular == POINT3D() ? 1 : 1 - glossiness;
         extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
-    const std::string surface = Object(
-        {{"baseColorFactor", color},
-         {"baseColorTexture", picture},
-         {"metallicFactor", Number(isKnown ? get(e3_PARAM_METALNESS, {}).x : 0)},
-         {"roughnessFactor", Number(isKnown ? roughness : 1 - std::clamp(smoothness, 0.f, 1.f))},
-         {"metallicRoughnessTexture", isKnown ? AddTexture(from, MAP_METAL) : ""}});
+    }
+    const std::string surface =
+        Object({{"baseColorFactor", color},
+                {"baseColorTexture", picture},
+                {"metallicFactor", Number(isKnown ? get(e3_PARAM_METALNESS, {}).x : 0)},
+                {"roughnessFactor", Number(roughness)},
+                {"metallicRoughnessTexture", isKnown ? AddTexture(from, MAP_METAL) : ""}});
     materials.push_back(Object({{"name", Text(from.name)},
                                 {"pbrMetallicRoughness", surface},
                                 {"emissiveFactor", Color(ToLight(emissive))},

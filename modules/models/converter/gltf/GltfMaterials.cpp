@@ -4,6 +4,7 @@
 #include "Keep.h"
 #include "LinearColor.h"
 #include "MaterialKeys.h"
+#include "Roughness.h"
 
 #include <algorithm>
 #include <cmath>
@@ -138,9 +139,14 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
         std::ranges::copy(mirrored, color.begin());
         picture = mirroredPicture;
     }
+    // Files of ours tell the exponent of a highlight, and a plain roughness that fits it. Elsewhere
+    // wide highlights would make rough surfaces pale; older files of ours have a thousandth of it.
+    const double roughness = surface["roughnessFactor"].GetNumber(1);
+    const bool isExact =
+        Color(mirrored) == POINT3D() || std::abs(roughness + smoothness - 1) < 1e-6;
     if (hasMirrored && !isMetal) {
         values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(mirrored))});
-        set(e3_PARAM_PHONG, SMOOTHEST * smoothness);
+        set(e3_PARAM_PHONG, isExact ? ToExponent(1 - smoothness) : SMOOTHEST * smoothness);
         set(e3_PARAM_SPECULARSTRENGTH, smoothness > 0);
         AddMap(maps, MAP_SPECULAR, mirroredPicture);
     } else {
