@@ -530,6 +530,27 @@ TEST_F(GltfTest, HighlightsAreAsSmallAsTheyWereSaved)
     }
 }
 
+// Where it is grey, they are lit by their normals or stand out from the background.
+TEST_F(GltfTest, PointsHaveTheColorOfTheirMaterial)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0}), green = Add<float>("VEC3", {0, 1, 0});
+    const auto load = [&](const std::string& attributes, const std::string& color) {
+        EXPECT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"mode":0,"material":0,"attributes":{
+            "POSITION":)" + points) +
+                             attributes + R"(}}]}],"materials":[{"pbrMetallicRoughness":{
+                "baseColorFactor":)" +
+                             color + "}}]"));
+        const TOBJ3D& cloud = *GetMeshes().at(0);
+        std::vector colors(cloud.colorpoints, cloud.colorpoints + cloud.colorcount);
+        for (POINT3D& color : colors)
+            color = {std::round(color.x), std::round(color.y), std::round(color.z)};
+        return colors;
+    };
+    EXPECT_THAT(load("", "[1,0,0,1]"), testing::ElementsAre(POINT3D(1, 0, 0)));
+    EXPECT_THAT(load(",\"COLOR_0\":" + green, "[1,0,0,1]"), testing::ElementsAre(POINT3D(0, 1, 0)));
+    EXPECT_THAT(load("", "[0.5,0.5,0.5,1]"), testing::IsEmpty());
+}
+
 // Such pictures stand in extensions. The second one is of a kind that nobody reads here.
 TEST_F(GltfTest, HasWebpPicturesAndTellsWhichOnesItLacks)
 {

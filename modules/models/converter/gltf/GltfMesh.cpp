@@ -62,6 +62,7 @@ struct PART {
     e3_LARGEARRAY<uint32_t> vertices{}; // the file's number of each
     uint32_t material = 0;
     uint32_t coordinates = 0; // that its pictures lie by
+    POINT3D tint{1, 1, 1};    // of single points, which have no material here
 
     uint32_t Find(const std::string& name) const { return from["attributes"][name].GetIndex(); }
     uint64_t GetMode() const { return from["mode"].GetSize(TRIANGLES); }
@@ -133,7 +134,12 @@ private:
         part.material = uint32_t(coordinates.size() - 1);
         if (from["material"]) {
             part.material = from["material"].GetIndex();
-            file.At("materials", part.material);
+            const GLTFVALUE& material = file.At("materials", part.material);
+            const auto [red, green, blue, alpha] =
+                material["pbrMetallicRoughness"]["baseColorFactor"].GetNumbers<4>({1, 1, 1, 1});
+            const bool isGrey = red == green && green == blue; // as scans without colours have it
+            if (part.GetMode() == POINTS && part.Find("COLOR_0") == MODEL_NONE && !isGrey)
+                part.tint = {red, green, blue};
         }
         part.coordinates = coordinates[part.material];
         file.Unpack(from);
@@ -324,8 +330,12 @@ private:
             mesh.smoothings = Keep(std::vector<uint32_t>{0});
         else if (mesh.shapes.empty() && countMissing(By("NORMAL")) < parts.size())
             welder.AddChannel(mesh.normals, Gather(By("NORMAL"), POINT3D()));
-        if (countMissing(By("COLOR_0")) < parts.size()) {
+        const auto isTinted = [](const PART& part) { return part.tint != POINT3D(1, 1, 1); };
+        if (countMissing(By("COLOR_0")) < parts.size() || std::ranges::any_of(parts, isTinted)) {
             auto colors = Gather(By("COLOR_0"), MODELCOLOR{{1, 1, 1}, 1});
+            for (const PART& part : parts)
+                if (isTinted(part))
+                    std::fill_n(&colors[part.first], part.vertices.size(), MODELCOLOR{part.tint});
             ChangeAll(colors, [](MODELCOLOR& color) { color.color = ToScreen(color.color); });
             welder.AddColors(colors);
         }
