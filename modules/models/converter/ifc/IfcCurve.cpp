@@ -66,71 +66,43 @@ std::vector<PATH> GetShape(std::string_view kind, const std::vector<double>& siz
         const double top = d - x, height = c / 2;
         return {{{-x, -height, 0}, {x, -height, 0}, {top + b, height, 0}, {top, height, 0}}};
     }
+    // Steel is told by half of it. The other one is mirrored, or turned if both signs change.
+    const auto complete = [](PATH half, double signX, double signY) -> std::vector<PATH> {
+        PATH other;
+        for (const VECTOR& point : half)
+            other.emplace_back(signX * point.x, signY * point.y, 0);
+        if (signX != signY)
+            std::ranges::reverse(other);
+        half.insert(half.end(), other.begin(), other.end());
+        return {half};
+    };
     if (kind == "IFCISHAPEPROFILEDEF" || kind == "IFCASYMMETRICISHAPEPROFILEDEF") {
         const bool isEven = kind == "IFCISHAPEPROFILEDEF";
         const double top = isEven ? x : get(5) / 2, web = c / 2;
         const double under = d - y, over = y - (isEven || get(6) == 0 ? d : get(6));
-        return {{{-x, -y, 0},
-                 {x, -y, 0},
-                 {x, under, 0},
-                 {web, under, 0},
-                 {web, over, 0},
-                 {top, over, 0},
-                 {top, y, 0},
-                 {-top, y, 0},
-                 {-top, over, 0},
-                 {-web, over, 0},
-                 {-web, under, 0},
-                 {-x, under, 0}}};
+        const PATH right{{x, -y, 0},     {x, under, 0},  {web, under, 0},
+                         {web, over, 0}, {top, over, 0}, {top, y, 0}};
+        return complete(right, -1, 1);
     }
     // These tell their height first.
-    const double h = a / 2, w = (b == 0 ? a : b) / 2;
+    const double h = a / 2, w = (b == 0 ? a : b) / 2, web = c / 2;
     if (kind == "IFCLSHAPEPROFILEDEF")
         return {
             {{-w, -h, 0}, {w, -h, 0}, {w, c - h, 0}, {c - w, c - h, 0}, {c - w, h, 0}, {-w, h, 0}}};
     if (kind == "IFCUSHAPEPROFILEDEF")
-        return {{{-w, -h, 0},
-                 {w, -h, 0},
-                 {w, d - h, 0},
-                 {c - w, d - h, 0},
-                 {c - w, h - d, 0},
-                 {w, h - d, 0},
-                 {w, h, 0},
-                 {-w, h, 0}}};
+        return complete({{-w, -h, 0}, {w, -h, 0}, {w, d - h, 0}, {c - w, d - h, 0}}, 1, -1);
     if (kind == "IFCTSHAPEPROFILEDEF")
-        return {{{-c / 2, -h, 0},
-                 {c / 2, -h, 0},
-                 {c / 2, h - d, 0},
-                 {w, h - d, 0},
-                 {w, h, 0},
-                 {-w, h, 0},
-                 {-w, h - d, 0},
-                 {-c / 2, h - d, 0}}};
+        return complete({{web, -h, 0}, {web, h - d, 0}, {w, h - d, 0}, {w, h, 0}}, -1, 1);
     if (kind == "IFCZSHAPEPROFILEDEF") {
-        const double web = c / 2, flange = 2 * w - web;
-        return {{{-web, -h, 0},
-                 {flange, -h, 0},
-                 {flange, d - h, 0},
-                 {web, d - h, 0},
-                 {web, h, 0},
-                 {-flange, h, 0},
-                 {-flange, h - d, 0},
-                 {-web, h - d, 0}}};
+        const double flange = 2 * w - web;
+        return complete({{-web, -h, 0}, {flange, -h, 0}, {flange, d - h, 0}, {web, d - h, 0}}, -1,
+                        -1);
     }
     if (kind == "IFCCSHAPEPROFILEDEF") {
-        const double lip = h - d;
-        return {{{-w, -h, 0},
-                 {w, -h, 0},
-                 {w, -lip, 0},
-                 {w - c, -lip, 0},
-                 {w - c, c - h, 0},
-                 {c - w, c - h, 0},
-                 {c - w, h - c, 0},
-                 {w - c, h - c, 0},
-                 {w - c, lip, 0},
-                 {w, lip, 0},
-                 {w, h, 0},
-                 {-w, h, 0}}};
+        const double lip = d - h;
+        const PATH lower{{-w, -h, 0},     {w, -h, 0},        {w, lip, 0},
+                         {w - c, lip, 0}, {w - c, c - h, 0}, {c - w, c - h, 0}};
+        return complete(lower, 1, -1);
     }
     return {};
 }

@@ -113,25 +113,32 @@ IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, MATRIX& place) cons
         const VECTOR way = curves.GetDirection(values[2], {0, 0, 1}) * getNumber(3);
         return {profile, move(fits ? end : profile, way)};
     }
-    if (kind.starts_with("IFCREVOLVEDAREASOLID")) {
-        const STEPVALUES axis = file.Get(values[2]).Split();
-        const VECTOR origin = curves.GetPoint(axis[0]);
-        const double turn = getNumber(3) * curves.degree;
-        const int count = CountPieces(turn);
-        RINGS rings;
-        for (int i = 0; i <= count; ++i) {
-            MATRIX rotation;
-            MATRIX::Rotation(turn * i / count, curves.GetDirection(axis[1], {0, 0, 1}), rotation);
-            rings.push_back(move(Move(move(profile, -origin), rotation), origin));
-        }
-        return rings;
-    }
+    if (kind.starts_with("IFCREVOLVEDAREASOLID"))
+        return GetTurned(profile, file.Get(values[2]), getNumber(3) * curves.degree);
     // Along a curve. What tells how the profile stands is a direction or a plane.
     const STEPENTITY& reference = file.Get(values[5]);
     const MATRIX plane = curves.GetPlace(reference.Split()[0]);
     return GetPipe(profile, curves.GetCurve(file.Get(values[2])),
                    reference.kind == "IFCDIRECTION" ? curves.GetDirection(values[5], {1, 0, 0})
                                                     : VECTOR(plane.a3, plane.b3, plane.c3));
+}
+
+IFCSHAPES::RINGS IFCSHAPES::GetTurned(const std::vector<PATH>& profile, const STEPENTITY& axis,
+                                      double turn) const
+{
+    const STEPVALUES values = axis.Split();
+    const VECTOR origin = curves.GetPoint(values[0]);
+    const VECTOR direction = curves.GetDirection(values[1], {0, 0, 1});
+    const int count = CountPieces(turn);
+    RINGS rings;
+    for (int i = 0; i <= count; ++i) {
+        MATRIX there, rotation, back;
+        MATRIX::Translation(origin, there);
+        MATRIX::Translation(-origin, back);
+        MATRIX::Rotation(turn * i / count, direction, rotation);
+        rings.push_back(Move(profile, there * rotation * back));
+    }
+    return rings;
 }
 
 // At each bend the contours slide along the way onto the plane between both pieces.
