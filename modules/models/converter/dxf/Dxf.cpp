@@ -102,8 +102,9 @@ public:
         if (showsPaper)
             Draw(drawing, pen);
         if (!isDrawn)
-            throw std::runtime_error(hasMore ? "it has only text, or more that can't be shown"
-                                             : "the file holds no model");
+            throw std::runtime_error(hasMore
+                                         ? "it has only text or other things that can't be shown"
+                                         : "the file holds no model");
         AddNodes();
     }
 
@@ -268,7 +269,7 @@ private:
     void AddPolyline(const ENTITY& entity, std::span<const ENTITY> rest, const PEN& pen,
                      const PEN& flat)
     {
-        constexpr int SMOOTH = 4, INSPACE = 8, GRID = 16, CLOSEDACROSS = 32, FACES = 64;
+        constexpr int INSPACE = 8, GRID = 16, FACES = 64;
         constexpr int CONTROL = 16, POINT = 64, FACE = 128; // of corners
         const int flags = entity.GetInt(70);
         std::vector<ENTITY> corners;
@@ -286,21 +287,7 @@ private:
             }
         }
         if (flags & GRID) {
-            const int size = flags & SMOOTH ? 73 : 71;
-            const auto rows = Saturate<uint32_t>(entity.Get(size)),
-                       columns = Saturate<uint32_t>(entity.Get(size + 1));
-            if (corners.empty() || size_t(rows) * columns != corners.size())
-                return;
-            const uint32_t lastRow = rows - (flags & CLOSED ? 0 : 1),
-                           lastColumn = columns - (flags & CLOSEDACROSS ? 0 : 1);
-            const auto get = [&](uint32_t row, uint32_t column) {
-                return corners[row % rows * columns + column % columns].GetPoint(10);
-            };
-            for (uint32_t row = 0; row < lastRow; ++row)
-                for (uint32_t column = 0; column < lastColumn; ++column)
-                    Add({get(row, column), get(row + 1, column), get(row + 1, column + 1),
-                         get(row, column + 1)},
-                        pen, true);
+            AddGrid(entity, corners, pen);
         } else if (!(flags & FACES)) {
             PATH path = GetOutline(corners, flags & CLOSED);
             const double height = flags & INSPACE ? 0 : entity.Get(30);
@@ -308,6 +295,26 @@ private:
                 point.z = height != 0 ? height : point.z; // some programs have it only here
             Add(path, flags & INSPACE ? pen : flat);
         }
+    }
+
+    void AddGrid(const ENTITY& entity, std::span<const ENTITY> corners, const PEN& pen)
+    {
+        constexpr int SMOOTH = 4, CLOSEDACROSS = 32;
+        const int flags = entity.GetInt(70), size = flags & SMOOTH ? 73 : 71;
+        const auto rows = Saturate<uint32_t>(entity.Get(size)),
+                   columns = Saturate<uint32_t>(entity.Get(size + 1));
+        if (corners.empty() || size_t(rows) * columns != corners.size())
+            return;
+        const uint32_t lastRow = rows - (flags & CLOSED ? 0 : 1),
+                       lastColumn = columns - (flags & CLOSEDACROSS ? 0 : 1);
+        const auto get = [&](uint32_t row, uint32_t column) {
+            return corners[row % rows * columns + column % columns].GetPoint(10);
+        };
+        for (uint32_t row = 0; row < lastRow; ++row)
+            for (uint32_t column = 0; column < lastColumn; ++column)
+                Add({get(row, column), get(row + 1, column), get(row + 1, column + 1),
+                     get(row, column + 1)},
+                    pen, true);
     }
 
     // In the list of its faces each has the count of its corners, then their numbers.
