@@ -160,6 +160,20 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
     EXPECT_THAT(context.messages, testing::IsEmpty());
 }
 
+// Of faces in one plane the first one is seen.
+TEST_F(ModelTest, ShapesOfDrawingsLieAboveThoseBeforeThem)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", Draw("0 SOLID 8 a 10 0 11 1 12 0 22 1 0 SOLID 8 b 10 0 11 2 12 0 22 2 "
+                               "0 SOLID 8 b 10 0 11 3 12 0 22 3"));
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    std::vector<float> widths;
+    for (const TOBJ3D* const mesh : GetMeshes())
+        for (uint32_t face = 0; face < mesh->facecount; ++face)
+            widths.push_back(mesh->points[mesh->faces[face][1]].x);
+    EXPECT_THAT(widths, testing::ElementsAre(3, 2, 1));
+}
+
 TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
 {
     const TempFolder folder;

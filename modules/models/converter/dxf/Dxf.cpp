@@ -124,6 +124,7 @@ private:
         e3_LARGEARRAY<VECTOR> points;
         std::vector<RUN> runs; // of the points
         e3_LARGEARRAY<VECTOR> dots;
+        size_t lastShape = 0; // the number of the last filled one
     };
 
     // Where and how things are drawn.
@@ -207,9 +208,9 @@ private:
         } else if (kind == "3DFACE") {
             AddFace(entity, {10, 11, 12, 13}, pen);
         } else if (kind == "SOLID" || kind == "TRACE") {
-            AddFace(entity, {10, 11, 13, 12}, WithInk(flat));
+            AddFace(entity, {10, 11, 13, 12}, GetBrush(flat));
         } else if (kind == "HATCH" && entity.GetInt(70) & FILLED) {
-            AddArea(entity, WithInk(flat));
+            AddArea(entity, GetBrush(flat));
         } else if (kind == "MESH") {
             AddMesh(entity, pen);
         } else if (kind == "INSERT") {
@@ -234,12 +235,13 @@ private:
         pen.layer->dots.push_back(pen.matrix * entity.GetPoint(10));
     }
 
-    // Filled shapes without a colour are as dark as lines; faces in space look like other models.
-    PEN WithInk(PEN pen)
+    // Of filled shapes: without a colour they are as dark as lines.
+    PEN GetBrush(PEN pen)
     {
         constexpr uint32_t BLACK = 0x000000FF;
         if (pen.material == 0)
             pen.material = looks.GetMaterial("", BLACK);
+        pen.layer->lastShape = ++shapes;
         return pen;
     }
 
@@ -377,13 +379,19 @@ private:
             Add({path[i - 1], path[i], path[i] + pen.rise, path[i - 1] + pen.rise}, pen, true);
     }
 
-    // Dots are seen only where they are alone in a mesh.
+    // Of shapes in one plane the first is seen, but drawings have the last one above. Dots are seen
+    // only where they are alone in a mesh.
     void AddNodes()
     {
+        std::vector<decltype(layers)::const_pointer> fromAbove;
+        for (const auto& layer : layers)
+            fromAbove.push_back(&layer);
+        std::ranges::stable_sort(fromAbove, std::greater(),
+                                 [](const auto* layer) { return layer->second.lastShape; });
         model.nodes.emplace_back();
-        for (const auto& [name, layer] : layers) {
-            AddNode(name, layer.points, layer.runs);
-            AddNode(name, layer.dots, {});
+        for (const auto* const layer : fromAbove) {
+            AddNode(layer->first, layer->second.points, layer->second.runs);
+            AddNode(layer->first, layer->second.dots, {});
         }
         if (model.nodes.size() == 2) {
             model.nodes.erase(model.nodes.begin());
@@ -411,8 +419,7 @@ private:
         mesh.name = name;
         WELDER welder(mesh, points, {});
         auto first = uint32_t(from.size());
-        // What is drawn last lies above; here it is what comes first.
-        for (size_t run = runs.size(); run-- > 0;) {
+        for (size_t run = runs.size(); run-- > 0;) { // from above, too
             const auto& [size, material, isFace] = runs[run];
             first -= size;
             std::vector<uint32_t> corners(isFace ? size : 2);
@@ -436,7 +443,7 @@ private:
 
     std::map<std::string_view, BLOCK, BEFORE> blocks;
     std::map<std::string_view, LAYER, BEFORE> layers;
-    size_t inserted = 0;
+    size_t inserted = 0, shapes = 0;
     bool isDrawn = false; // anything
     bool hasMore = false; // than can be drawn
     bool showsPaper = false;
