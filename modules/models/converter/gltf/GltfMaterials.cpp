@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <string>
 
 namespace
@@ -25,6 +26,37 @@ bool IsMetal(const POINT3D& scattered, const POINT3D& mirrored)
     constexpr float OTHERS = 0.04f;
     const auto largest = [](const POINT3D& c) { return std::max({c.x, c.y, c.z}); };
     return largest(mirrored) - OTHERS > 2 * largest(scattered);
+}
+
+struct MIRRORED {
+    std::array<float, 3> color;
+    GLTFVALUE picture;
+};
+
+// Two extensions tell what a surface mirrors. The newer one does so with an index of refraction
+// that nothing has: programs that convert older files write it.
+std::optional<MIRRORED> GetMirrored(const GLTFVALUE& extensions)
+{
+    const GLTFVALUE older = extensions["KHR_materials_pbrSpecularGlossiness"],
+                    newer = extensions["KHR_materials_specular"];
+    if (older)
+        return MIRRORED{older["specularFactor"].GetNumbers<3>({1, 1, 1}),
+                        older["specularGlossinessTexture"]};
+    const double index = extensions["KHR_materials_ior"]["ior"].GetNumber(1.5);
+    if (newer && (index == 0 || index >= 100))
+        return MIRRORED{newer["specularColorFactor"].GetNumbers<3>({1, 1, 1}),
+                        newer["specularColorTexture"]};
+    return {};
+}
+
+// How small the highlights of the older extension are. Files of ours tell that as the extension
+// does, and have a plain roughness that fits. In others, and older ones of ours, it is a thousandth
+// of the exponent: wide highlights would make their rough surfaces pale.
+float GetExponent(const GLTFVALUE& surface, const POINT3D& mirrored, float glossiness)
+{
+    const double roughness = surface["roughnessFactor"].GetNumber(1);
+    const bool isOurs = mirrored == POINT3D() || std::abs(roughness + glossiness - 1) < 1e-6;
+    return isOurs ? ToExponent(1 - glossiness) : SMOOTHEST * glossiness;
 }
 
 GLTFVALUE GetTransform(const GLTFVALUE& texture)
@@ -112,8 +144,7 @@ void GLTFREADER::AddMap(std::vector<MODELMAP>& maps, int kind, const GLTFVALUE& 
 void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
 {
     const GLTFVALUE surface = from["pbrMetallicRoughness"], extensions = from["extensions"],
-                    older = extensions["KHR_materials_pbrSpecularGlossiness"],
-                    newer = extensions["KHR_materials_specular"];
+                    older = extensions["KHR_materials_pbrSpecularGlossiness"];
     std::vector<MODELVALUE> values;
     std::vector<MODELMAP> maps;
     const auto set = [&](int parameter, float x) { values.push_back({parameter, {x, 0, 0}}); };
@@ -124,31 +155,20 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     const auto smoothness = float(older ? older["glossinessFactor"].GetNumber(1)
                                         : 1 - surface["roughnessFactor"].GetNumber(1));
 
-    // Two extensions tell what a surface mirrors. The newer one does so with an index of refraction
-    // that nothing has: programs that convert older files write it.
-    const double index = extensions["KHR_materials_ior"]["ior"].GetNumber(1.5);
-    const bool hasMirrored = older || (newer && (index == 0 || index >= 100));
-    const auto mirrored =
-        (older ? older["specularFactor"] : newer["specularColorFactor"]).GetNumbers<3>({1, 1, 1});
-    const GLTFVALUE mirroredPicture =
-        older ? older["specularGlossinessTexture"] : newer["specularColorTexture"];
+    const std::optional<MIRRORED> mirrored = GetMirrored(extensions);
     const auto metalness = float(surface["metallicFactor"].GetNumber(1));
-    const bool isMetal = hasMirrored && (newer || metalness > 0) && // black paint may shine, too
-                         IsMetal(Color(color), Color(mirrored));
+    const bool isMetal = mirrored && (!older || metalness > 0) && // black paint may shine, too
+                         IsMetal(Color(color), Color(mirrored->color));
     if (isMetal) {
-        std::ranges::copy(mirrored, color.begin());
-        picture = mirroredPicture;
+        std::ranges::copy(mirrored->color, color.begin());
+        picture = mirrored->picture;
     }
-    // Files of ours tell the exponent of a highlight, and a plain roughness that fits it. Elsewhere
-    // wide highlights would make rough surfaces pale; older files of ours have a thousandth of it.
-    const double roughness = surface["roughnessFactor"].GetNumber(1);
-    const bool isExact =
-        Color(mirrored) == POINT3D() || std::abs(roughness + smoothness - 1) < 1e-6;
-    if (hasMirrored && !isMetal) {
-        values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(mirrored))});
-        set(e3_PARAM_PHONG, isExact ? ToExponent(1 - smoothness) : SMOOTHEST * smoothness);
+    if (mirrored && !isMetal) {
+        values.push_back({e3_PARAM_SPECULAR, ToScreen(Color(mirrored->color))});
+        set(e3_PARAM_PHONG, older ? GetExponent(surface, Color(mirrored->color), smoothness)
+                                  : SMOOTHEST * smoothness);
         set(e3_PARAM_SPECULARSTRENGTH, smoothness > 0);
-        AddMap(maps, MAP_SPECULAR, mirroredPicture);
+        AddMap(maps, MAP_SPECULAR, mirrored->picture);
     } else {
         set(e3_PARAM_PHONG, SMOOTHEST * smoothness * smoothness);
         set(e3_PARAM_SPECULARSTRENGTH, smoothness > 0 ? WEAK : 0);
