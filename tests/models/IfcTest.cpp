@@ -264,6 +264,18 @@ TEST_F(IfcTest, WallsHaveHoles)
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 6 - 1 - 0.25, 1e-5);
 }
 
+TEST_F(IfcTest, HolesGoThroughTheLayersOfWalls)
+{
+    std::string layer = MakePart(200, "#21", "IFCBUILDINGELEMENTPART");
+    layer.erase(layer.find("#203"));
+    ASSERT_TRUE(Load(MakeBuilding(
+        MakePart(100, "$", "IFCWALL") + layer + MakePart(300, "#310", "IFCOPENINGELEMENT") +
+        "#310=IFCBLOCK(#4,0.5,0.25,9.);#311=IFCRELVOIDSELEMENT(" + Id(311) +
+        ",$,$,$,#100,#300);#312=IFCRELAGGREGATES(" + Id(312) + ",$,$,$,#100,(#200));")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 5.625, 1e-5);
+}
+
 TEST_F(IfcTest, FacadesHaveAThousandWindows)
 {
     constexpr int ROWS = 32, FIRST = 1000, ENTITIES = 10; // of each hole

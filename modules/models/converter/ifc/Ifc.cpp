@@ -105,7 +105,8 @@ private:
     struct STEP {
         const STEPENTITY* product;
         uint32_t parent, level;
-        MATRIX above; // where the parent stands
+        MATRIX above;       // where the parent stands
+        uint64_t whole = 0; // the number of the parent
     };
 
     struct MESH {
@@ -298,7 +299,7 @@ private:
     {
         const auto [begin, end] = children.equal_range(part.number);
         for (auto it = end; it != begin;) // the last step is taken first
-            steps.push_back({(--it)->second, node, level + 1, place});
+            steps.push_back({(--it)->second, node, level + 1, place, part.number});
     }
 
     void AddParts()
@@ -319,7 +320,7 @@ private:
             MATRIX place = GetPlace(values[PLACE]);
             uint32_t mesh = MODEL_NONE;
             if (IsSeen(part.kind))
-                mesh = GetMesh(part, values, place);
+                mesh = GetMesh(part, GetHoles(step), place);
             model.nodes[node].mesh = mesh;
             model.nodes[node].parent = step.parent;
             model.nodes[node].matrix = ToRows(MATRIX(step.above).Inverse() * place);
@@ -327,15 +328,25 @@ private:
         }
     }
 
+    // Those of a wall go through its layers, too.
+    std::vector<const STEPENTITY*> GetHoles(const STEP& step) const
+    {
+        std::vector<const STEPENTITY*> holes;
+        for (const uint64_t owner : {step.product->number, step.whole})
+            for (auto [it, end] = openings.equal_range(owner); it != end; ++it)
+                holes.push_back(it->second);
+        return holes;
+    }
+
     // The place moves with the mesh.
-    uint32_t GetMesh(const STEPENTITY& part, const STEPVALUES& values, MATRIX& place)
+    uint32_t GetMesh(const STEPENTITY& part, const std::vector<const STEPENTITY*>& holes,
+                     MATRIX& place)
     {
         const uint32_t material = GetMaterialOf(part);
-        const auto [hole, lastHole] = openings.equal_range(part.number);
-        for (const STEPENTITY* const shape : GetShapes(values[SHAPE])) {
+        for (const STEPENTITY* const shape : GetShapes(part.Split()[SHAPE])) {
             const std::vector<const STEPENTITY*> items = file.GetAll(shape->Split()[3]);
             MESH mesh;
-            if (items.size() == 1 && items[0]->kind == "IFCMAPPEDITEM" && hole == lastHole &&
+            if (items.size() == 1 && items[0]->kind == "IFCMAPPEDITEM" && holes.empty() &&
                 !shapes.materials.contains(items[0]->number)) {
                 mesh = GetSharedMesh(*items[0], material);
             } else {
@@ -343,8 +354,9 @@ private:
                 solid.material = material;
                 for (const STEPENTITY* const item : items)
                     shapes.Add(solid, *item);
-                for (auto next = hole; next != lastHole && !solid.sizes.empty(); ++next)
-                    CutHole(solid, *next->second, place);
+                for (const STEPENTITY* const hole : holes)
+                    if (!solid.sizes.empty())
+                        CutHole(solid, *hole, place);
                 mesh = AddMesh(solid);
             }
             if (mesh.number != MODEL_NONE) {
