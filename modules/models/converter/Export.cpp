@@ -1,7 +1,7 @@
 #include "Export.h"
 
 #include "Figures.h"
-#include "gltf/Gltf.h"
+#include "gltf/GltfWriter.h"
 #include "Graph/E3GCLight.h"
 #include "Keep.h"
 #include "MaterialKeys.h"

@@ -5,10 +5,10 @@
 #include "common/Meanwhile.h"
 #include "DxfCurves.h"
 #include "Files.h"
-#include "ifc/Solid.h"
 #include "Limits.h"
-#include "printing/Looks.h"
+#include "Looks.h"
 #include "Protocol.h"
+#include "Solid.h"
 #include "Welding.h"
 
 #include <map>

@@ -3,8 +3,8 @@
 #include "common/Saturate.h"
 #include "IfcShape.h"
 #include "Limits.h"
+#include "Looks.h"
 #include "Matrix.h"
-#include "printing/Looks.h"
 #include "Welding.h"
 
 #include <algorithm>

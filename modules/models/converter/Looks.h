@@ -1,5 +1,5 @@
 // How triangles look in files for 3D printing: each corner can have a colour or a place on a
-// picture of its own.
+// picture of its own. Drawings and buildings have only materials.
 #pragma once
 
 #include "Foundation/E3GCMemory.h"

@@ -1,4 +1,4 @@
-#include "Gltf.h"
+#include "GltfWriter.h"
 
 #include "Export.h"
 #include "Graph/E3GCLight.h"
