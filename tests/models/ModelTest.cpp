@@ -300,6 +300,25 @@ TEST_F(ModelTest, MirroredFacesOfObjFilesAreLitByTheirNormals)
     }
 }
 
+// The last face is a fold in a smooth sheet: most of its corners are lit from the other side.
+TEST_F(ModelTest, FoldsInObjFilesLieLikeTheFacesBesideThem)
+{
+    const TempFolder folder;
+    for (const std::string faces :
+         {"f 1//1 2//1 3//1\nf 1//2 3//2 4//1\n", "f 3//1 2//1 1//1\nf 4//1 3//2 1//2\n"}) {
+        folder.Write("a.obj", "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nvn 0 0 1\nvn 0 0 -1\n" + faces);
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("a.obj"))) << faces;
+        const TOBJ3D& mesh = *GetMeshes().at(0);
+        ASSERT_EQ(mesh.facecount, 2u) << faces;
+        for (uint32_t face = 0; face < 2; ++face) {
+            const auto corner = [&](int i) { return mesh.points[mesh.faces[face][i]]; };
+            EXPECT_EQ(Cross(corner(1) - corner(0), corner(2) - corner(0)), POINT3D(0, 0, 1))
+                << faces << face;
+        }
+    }
+}
+
 // The file names four bones and has two of them.
 TEST_F(ModelTest, WhatHangsOnAMissingBoneFollowsTheOneBeforeIt)
 {

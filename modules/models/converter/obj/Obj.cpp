@@ -438,17 +438,22 @@ void TurnMirroredFaces(MODELMESH& mesh)
     const auto get = [](const auto& channel, size_t i) {
         return channel.elements[channel.corners[i]];
     };
+    bool isMirrored = false; // like the face before, if its normals don't tell
     size_t first = 0;
     for (size_t face = 0; first < mesh.normals.corners.size(); ++face) {
         const uint32_t size = mesh.sizes[mesh.sizes.size() == 1 ? 0 : face];
-        POINT3D front(0, 0, 0), normal(0, 0, 0), last(0, 0, 0);
+        POINT3D front(0, 0, 0), last(0, 0, 0);
         for (size_t i = first; i < first + size; ++i) {
             const POINT3D arm = get(mesh.points, i) - get(mesh.points, first);
             front += Cross(last, arm);
             last = arm;
-            normal += get(mesh.normals, i);
         }
-        if (Dot(front, normal) < 0)
+        uint32_t against = 0;
+        for (size_t i = first; i < first + size; ++i)
+            against += Dot(front, get(mesh.normals, i)) < 0;
+        if (against == 0 || against == size) // beside a sharp fold, smooth normals disagree
+            isMirrored = against != 0;
+        if (isMirrored)
             mirrored.emplace_back(first, size);
         first += size;
     }
