@@ -243,6 +243,37 @@ TEST_F(SnapView, FindsWhatIsSeenOfARoom)
     }
 }
 
+// Where a floor is seen through the back of a ceiling.
+TEST_F(SnapView, PassesEdgesOfFacesThatAreSeenFromTheOtherSideOnly)
+{
+    MATERIAL3D* const material = scene->CreateMaterial(0);
+    const e3_PTR<TOBJ3D> room = MakeMesh(scene,
+                                         {{-4, -4, 0},
+                                          {4, -4, 0},
+                                          {4, 4, 0},
+                                          {-4, 4, 0},
+                                          {-2, -2, 1},
+                                          {2, -2, 1},
+                                          {2, 2, 1},
+                                          {-2, 2, 1}},
+                                         {{0, 1, 2, 3}, {7, 6, 5, 4}});
+    room->SetMaterial(material);
+    Add(room);
+    (*host)->ToolEvent(L"Measure", V4E_BUTTON_TOOL);
+    for (const bool isOneSided : {false, true}) {
+        material->flags = isOneSided * e3_FLAG_NEVERSHOWHIDDEN;
+        for (const float x : {1.9f, 2.1f}) {
+            const V4CSnap* const snap = PointAt({x, 0, 1});
+            EXPECT_EQ(snap && snap->mGeometry, !isOneSided) << x;
+        }
+        const V4CSnap* const edge = PointAt({3.9f, 0, 0});
+        EXPECT_TRUE(edge && edge->mGeometry);
+    }
+    MeasureBelow(2); // one looks into what is cut open
+    const V4CSnap* const edge = PointAt({1.9f, 0, 1});
+    EXPECT_TRUE(edge && edge->mGeometry && edge->mGeometry->mStart.z == 1);
+}
+
 // Each setting is a word of its own. What the host doesn't know stays.
 TEST_F(SnapView, TakesTheSettingsOfTheHost)
 {

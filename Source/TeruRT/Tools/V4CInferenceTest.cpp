@@ -58,6 +58,8 @@ void FindNearerBeside(const Pick& pick, Found& best)
     std::vector<Edge> edges;
     for (const int triangle : v4csnap::TrianglesNear(pick)) {
         beside.triangle = triangle;
+        if (!beside.IsSeen())
+            continue;
         for (int edge = 1; edge <= 3; ++edge) {
             POINT3D place;
             const float distance = beside.DistanceTo(edge, &place);

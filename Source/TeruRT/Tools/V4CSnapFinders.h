@@ -31,6 +31,7 @@ struct Pick {
     float DistanceTo(const POINT3D& place) const;
     bool IsNear(int edge) const { return DistanceTo(edge) < aperture; }
     bool IsClear(int edge) const; // a border, a strong bend or broken shading
+    bool IsSeen() const;          // false for the back of a triangle with one side
 };
 
 // --- The mesh. Triangles and points that don't exist count as point 0, or the origin.

@@ -1,5 +1,7 @@
 // What the finders ask of a mesh.
+#include "Graph/E3GCMaterial.h"
 #include "Math/E3GCBoxTree.h"
+#include "Scene/E3GCScene.h"
 #include "Tools/V4CMeasureGeometry.h"
 #include "Tools/V4CSnapFinders.h"
 
@@ -41,6 +43,17 @@ bool Pick::IsClear(int edge) const
     GetVertices(mesh, triangle, edge, from, to);
     return FindAdjacentTriangle(mesh, triangle, edge) < 0 ||
            observer.GetAnalysis(mesh).is_featured_edge(from, to);
+}
+
+bool Pick::IsSeen() const
+{
+    const e3_MATERIAL* const material = mesh.GetFaceMaterial(mesh.tris[triangle].face);
+    if (!material || !material->IsOneSided() ||
+        Dot(GetMeshFaceNormal(mesh, triangle), POINT3D(ray.direction)) > 0)
+        return true;
+    TSCENE3D* const scene = node->scene; // one may look into what its section has opened
+    return scene && scene->clipPlaneNode &&
+           !scene->ClipPointByClipPlane(POINT3D(world.PointTransform(ray.origin)));
 }
 
 int GetFaceVertexIndex(const e3_MESH& mesh, int triangle, int corner)
