@@ -191,10 +191,12 @@ void FitAgain()
 void LookFrom(int standardView)
 {
     constexpr double RIGHT = 0.52, ABOVE = 0.35; // 30 and 20 degrees
+    constexpr double ROUNDING = 1e-5;            // of what was turned to lie flat
     V4CCameraInfo camera;
     if (!GetCamera(camera))
         return;
-    if (standardView == V4E_VIEW_NONE && GetShownSize('z') == 0)
+    const double height = GetShownSize('z') / (GetShownSize('x') + GetShownSize('y'));
+    if (standardView == V4E_VIEW_NONE && height < ROUNDING)
         standardView = V4E_VIEW_TOP;                   // a drawing lies there
     const bool isFree = standardView == V4E_VIEW_NONE; // it shows the front, one side and the top
     camera.standardView = isFree ? V4E_VIEW_FRONT : standardView;

@@ -418,7 +418,7 @@ TEST_F(Viewer, FirstShowsTheFrontOneSideAndTheTopInTheirColours)
 
 TEST_F(Viewer, FirstShowsADrawingFromAbove)
 {
-    folder.Write("plan.obj", "v 0 0 0\nv 1 0 0\nv 1 0 1\nf 1 2 3\n");
+    folder.Write("plan.obj", "v 0 0 0\nv 1 0 0\nv 1 1e-7 1\nf 1 2 3\n"); // rounded
     OpenFile(folder.File("plan.obj"), false);
     const V4CCameraInfo first = Camera();
     Choose("top");
