@@ -355,6 +355,15 @@ TEST_F(IfcTest, PartsStandInTheirPlacesInMetres)
     EXPECT_NE(GetColor("IfcPlate_It's \xC3\xA4; #5=("), POINT3D(-1, -1, -1));
 }
 
+TEST_F(IfcTest, CommentsStandAnywhere)
+{
+    std::string part = MakePart(100, "#21", "IFCWALL /* ';( */ ", "/*Part");
+    part.insert(part.find(",#7"), "/*/ , */");
+    ASSERT_TRUE(Load(MakeBuilding("#99 /* (=; */ =IFCWALLTYPE();" + part)));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    EXPECT_NE(GetColor("IfcWall_/*Part"), POINT3D(-1, -1, -1));
+}
+
 TEST_F(IfcTest, TellsOfShapesThatCantBeRead)
 {
     ASSERT_TRUE(

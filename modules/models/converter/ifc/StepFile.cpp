@@ -16,31 +16,44 @@ std::string_view Trim(std::string_view text)
     return text.substr(start, text.find_last_not_of(BLANKS) + 1 - start);
 }
 
+// The last letter of the text or comment that starts here, else this place itself.
+size_t Skip(std::string_view text, size_t at)
+{
+    if (text[at] == '\'') // two of them stand for one: the text goes on at once
+        return std::min(text.find('\'', at + 1), text.size());
+    if (text.compare(at, 2, "/*") == 0)
+        return std::min(text.find("*/", at + 2), text.size() - 1) + 1;
+    return at;
+}
+
 // Where the letter stands outside of texts, comments and brackets, or the end.
 size_t Find(std::string_view text, char letter, size_t start)
 {
     int depth = 0;
-    for (size_t i = start; i < text.size(); ++i) {
-        const char next = text[i];
-        if (next == letter && depth <= 0)
+    for (size_t i = start; i < text.size(); i = Skip(text, i) + 1) {
+        if (text[i] == letter && depth <= 0)
             return i;
-        if (next == '\'') // two of them stand for one: the text goes on at once
-            i = std::min(text.find('\'', i + 1), text.size());
-        else if (next == '/' && text.compare(i, 2, "/*") == 0)
-            i = std::min(text.find("*/", i), text.size());
-        else if (next == '(')
-            ++depth;
-        else if (next == ')')
-            --depth;
+        depth += (text[i] == '(') - (text[i] == ')');
     }
     return text.size();
 }
 
+std::string RemoveComments(std::string_view text)
+{
+    std::string rest;
+    for (size_t i = 0, end; i < text.size(); i = end) {
+        end = std::min(Skip(text, i) + 1, text.size());
+        if (text.compare(i, 2, "/*") != 0)
+            rest += text.substr(i, end - i);
+    }
+    return rest;
+}
+
 STEPENTITY ReadEntity(std::string_view statement)
 {
+    if (statement.find("/*") != statement.npos)
+        statement = Keep(RemoveComments(statement));
     statement = Trim(statement);
-    while (statement.starts_with("/*"))
-        statement = Trim(statement.substr(std::min(statement.find("*/") + 2, statement.size())));
     const size_t equals = statement.find('='), open = statement.find('(');
     STEPENTITY entity;
     if (!statement.starts_with('#') || equals > open || !statement.ends_with(')'))
