@@ -100,37 +100,32 @@ std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face)
     return IsConvex(face) ? parts : CutIntoTriangles(parts);
 }
 
-// The planes of a solid, each with what lies before and behind it: where nothing is left before
-// one is outside, where nothing is left behind one inside.
+// A solid as a binary space partition: each node has the plane of a face, and divides what the
+// nodes above leave to it into what lies before this plane and what lies behind it. A face that
+// sinks through the tree is cut by these planes. Each piece ends where no node follows: before the
+// last plane it is outside of the solid, behind it inside.
 class TREE
 {
 public:
-    // Only of what lies near the box of another solid, and before and behind it where it reaches
-    // farthest through this one: what has no faces there is outside for sure.
-    TREE(const SOLID& solid, const BOX& ofSolid, BOX near, double nothing) : nothing(nothing)
+    // Of what matters to the other solid. Lengths up to nothing don't count.
+    TREE(const SOLID& solid, const BOX& box, const BOX& other, double nothing)
+        : box(box), nothing(nothing)
     {
-        const VECTOR size = ofSolid.max - ofSolid.min, its = near.max - near.min;
-        int open = 0;
-        for (int i = 0; i < 3; ++i) {
-            open = its[i] * size[open] > its[open] * size[i] ? i : open;
-            near.min[i] -= MARGIN * nothing;
-            near.max[i] += MARGIN * nothing;
-        }
-        near.min[open] = -INFINITY;
-        near.max[open] = INFINITY;
-        std::vector<PATH> faces;
-        size_t first = 0;
-        for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++])
-            if (const auto face = solid.GetFace(i, first); BOX(face).Meets(near, 0))
-                for (PATH& part : CutIntoConvex(face)) {
-                    CutOff(part, near);
+        const BOX column = GetColumn(other);
+        std::vector<PATH> parts;
+        for (const SOLID::FACE& face : solid.faces)
+            if (const auto corners = solid.GetCorners(face); BOX(corners).Meets(column, 0))
+                for (PATH& part : CutIntoConvex(corners)) {
+                    CutOff(part, column);
                     if (HasArea(part))
-                        faces.push_back(std::move(part));
+                        parts.push_back(std::move(part));
                 }
-        isTooLarge = faces.size() > MOSTFACES;
+        isTooLarge = parts.size() > MOSTFACES;
         if (!isTooLarge)
-            Build(std::move(faces));
+            Build(std::move(parts));
     }
+
+    bool IsNear(std::span<const VECTOR> face) const { return BOX(face).Meets(box, nothing); }
 
     // Parts of a convex face. What lies in a face of the solid is outside, or inside if both look
     // the same way and that is asked for.
@@ -206,6 +201,23 @@ private:
         return true;
     }
 
+    // The other solid's box, but open at both ends: there it is outside for sure, and so is all of
+    // it if no face crosses it. Of a closed box without faces nobody knows whether it lies inside.
+    // It is open where the solid reaches least beyond it, so that few faces are in it.
+    BOX GetColumn(BOX column) const
+    {
+        const VECTOR size = box.max - box.min, its = column.max - column.min;
+        int open = 0;
+        for (int i = 0; i < 3; ++i) {
+            open = its[i] * size[open] > its[open] * size[i] ? i : open;
+            column.min[i] -= MARGIN * nothing;
+            column.max[i] += MARGIN * nothing;
+        }
+        column.min[open] = -INFINITY;
+        column.max[open] = INFINITY;
+        return column;
+    }
+
     // Leaves what lies in the box.
     void CutOff(PATH& face, const BOX& box) const
     {
@@ -253,9 +265,33 @@ private:
         }
     }
 
+    const BOX box;
     const double nothing;
     std::vector<NODE> nodes;
 };
+
+// The faces that lie inside of the other solid, or those outside. What it doesn't cut stays whole.
+SOLID GetPart(const SOLID& solid, const TREE& other, bool isInside, bool sameIsInside)
+{
+    SOLID result;
+    for (const SOLID::FACE& face : solid.faces) {
+        const auto corners = solid.GetCorners(face);
+        const bool isNear = other.IsNear(corners);
+        if (!isNear && isInside)
+            continue;
+        std::vector<PATH> inside, outside;
+        if (isNear)
+            for (const PATH& part : CutIntoConvex(corners))
+                other.Cut(part, sameIsInside, inside, outside);
+        result.material = face.material;
+        if ((isInside ? outside : inside).empty())
+            result.Add(corners);
+        else
+            for (const PATH& part : isInside ? inside : outside)
+                result.Add(part);
+    }
+    return result;
+}
 
 } // namespace
 
@@ -263,9 +299,8 @@ void SOLID::Add(std::span<const VECTOR> outline)
 {
     if (outline.size() < 3)
         return;
+    faces.push_back({uint32_t(corners.size()), uint32_t(outline.size()), material});
     corners.insert(corners.end(), outline.begin(), outline.end());
-    sizes.push_back(uint32_t(outline.size()));
-    materials.push_back(material);
 }
 
 void SOLID::AddWithHoles(const std::vector<PATH>& contours)
@@ -301,28 +336,25 @@ void SOLID::AddSweep(const std::vector<std::vector<PATH>>& rings)
 
 void SOLID::Add(const SOLID& other, const MATRIX& matrix)
 {
+    for (const FACE& face : other.faces)
+        faces.push_back({uint32_t(corners.size()) + face.first, face.size, face.material});
     for (const VECTOR& corner : other.corners)
         corners.push_back(matrix * corner);
-    sizes.insert(sizes.end(), other.sizes.begin(), other.sizes.end());
-    materials.insert(materials.end(), other.materials.begin(), other.materials.end());
 }
 
 void SOLID::LookOutwards()
 {
     double volume = 0;
-    for (size_t i = 0, first = 0; i < sizes.size(); first += sizes[i++])
-        volume += (corners[first] - corners[0]) * GetNormal(GetFace(i, first));
+    for (const FACE& face : faces)
+        volume += (corners[face.first] - corners[0]) * GetNormal(GetCorners(face));
     if (volume < 0)
         TurnOver();
 }
 
 void SOLID::TurnOver()
 {
-    auto first = corners.begin();
-    for (const uint32_t size : sizes) {
-        std::reverse(first, first + size);
-        first += size;
-    }
+    for (const FACE& face : faces)
+        std::ranges::reverse(std::span(corners).subspan(face.first, face.size));
 }
 
 bool Combine(CUT cut, SOLID& first, SOLID second)
@@ -338,34 +370,15 @@ bool Combine(CUT cut, SOLID& first, SOLID second)
     const TREE secondTree(second, ofSecond, ofFirst, nothing);
     if (firstTree.isTooLarge || secondTree.isTooLarge)
         return false;
-    const auto cutFaces = [&](const SOLID& from, const TREE& tree, const BOX& box, bool keepsInside,
-                              bool sameIsInside) {
-        SOLID result;
-        size_t start = 0;
-        for (size_t i = 0; i < from.sizes.size(); start += from.sizes[i++]) {
-            const auto face = from.GetFace(i, start);
-            result.material = from.materials[i];
-            std::vector<PATH> inside, outside;
-            if (BOX(face).Meets(box, nothing))
-                for (const PATH& part : CutIntoConvex(face))
-                    tree.Cut(part, sameIsInside, inside, outside);
-            else
-                outside.emplace_back();
-            if ((keepsInside ? outside : inside).empty())
-                result.Add(face);
-            else
-                for (const PATH& part : keepsInside ? inside : outside)
-                    result.Add(part);
-        }
-        return result;
-    };
-    if (cut == CUT::DIFFERENCE && !first.materials.empty()) // its inside is seen then
-        std::ranges::fill(second.materials, first.materials[0]);
-    SOLID walls = cutFaces(second, firstTree, ofFirst, cut != CUT::UNION, cut == CUT::UNION);
+    if (cut == CUT::DIFFERENCE && !first.faces.empty()) // its inside is seen then
+        for (SOLID::FACE& face : second.faces)
+            face.material = first.faces[0].material;
+    // Where faces of both lie on each other and look the same way, at most the first one's stay.
+    SOLID walls = GetPart(second, firstTree, cut != CUT::UNION, cut == CUT::UNION);
     if (cut == CUT::DIFFERENCE)
         walls.TurnOver();
     const uint32_t material = first.material;
-    first = cutFaces(first, secondTree, ofSecond, cut == CUT::INTERSECTION, cut != CUT::UNION);
+    first = GetPart(first, secondTree, cut == CUT::INTERSECTION, cut != CUT::UNION);
     first.material = material;
     first.Add(walls, {});
     return true;

@@ -8,13 +8,18 @@
 #include <vector>
 
 struct SOLID {
-    PATH corners; // of all faces
-    std::vector<uint32_t> sizes, materials;
+    struct FACE {
+        uint32_t first, size; // of its corners
+        uint32_t material;
+    };
+
+    PATH corners; // of all faces, one after the other
+    std::vector<FACE> faces;
     uint32_t material = 0; // of faces that are added
 
-    std::span<const VECTOR> GetFace(size_t face, size_t first) const
+    std::span<const VECTOR> GetCorners(const FACE& face) const
     {
-        return std::span(corners).subspan(first, sizes[face]);
+        return std::span(corners).subspan(face.first, face.size);
     }
 
     void Add(std::span<const VECTOR> outline);

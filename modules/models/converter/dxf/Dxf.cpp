@@ -260,10 +260,9 @@ private:
         pen.matrix *= Move({0, 0, area.Get(30)});
         SOLID solid;
         solid.AddWithHoles(GetContours(area));
-        size_t first = 0;
-        for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++]) {
-            const auto face = solid.GetFace(i, first);
-            Add({face.begin(), face.end()}, pen, true);
+        for (const SOLID::FACE& face : solid.faces) {
+            const auto corners = solid.GetCorners(face);
+            Add({corners.begin(), corners.end()}, pen, true);
         }
     }
 

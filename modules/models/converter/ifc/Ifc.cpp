@@ -17,8 +17,8 @@
 namespace
 {
 
-// What the values of products and relations mean by their place.
-enum : size_t { ID = 0, NAME = 2, PLACE = 5, SHAPE = 6, FIRST = 4, SECOND = 5 };
+// Which of a product's values is what.
+enum : size_t { ID = 0, NAME = 2, PLACE = 5, SHAPE = 6 };
 
 // Files have kinds in capitals alone. These are of several words: "IfcRampFlight".
 constexpr std::string_view NAMES =
@@ -106,7 +106,7 @@ private:
         const STEPENTITY* product;
         uint32_t parent, level;
         MATRIX above;       // where the parent stands
-        uint64_t whole = 0; // the number of the parent
+        uint64_t whole = 0; // the parent's number in the file
     };
 
     struct MESH {
@@ -116,31 +116,32 @@ private:
 
     using LINKS = std::multimap<uint64_t, const STEPENTITY*>;
 
-    // The entities that say something of others are found by these.
+    // Entities that say something of others are found by these.
     void Note(const STEPENTITY& entity)
     {
+        static constexpr struct {
+            std::string_view kind;
+            LINKS READER::*links;
+            size_t from, to; // which of its values
+        } RELATIONS[] = {{"IFCRELAGGREGATES", &READER::children, 4, 5},
+                         {"IFCRELNESTS", &READER::children, 4, 5},
+                         {"IFCRELPROJECTSELEMENT", &READER::children, 4, 5},
+                         {"IFCRELCONTAINEDINSPATIALSTRUCTURE", &READER::children, 5, 4},
+                         {"IFCRELVOIDSELEMENT", &READER::openings, 4, 5},
+                         {"IFCRELASSOCIATESMATERIAL", &READER::substances, 4, 5},
+                         {"IFCRELDEFINESBYTYPE", &READER::types, 4, 5},
+                         {"IFCMATERIALDEFINITIONREPRESENTATION", &READER::looksOfSubstances, 3, 2}};
         const std::string_view kind = entity.kind;
-        const auto link = [&](LINKS& links, size_t from, size_t to) {
-            const STEPVALUES values = entity.Split();
-            for (const STEPENTITY* const one : file.GetAll(values[from]))
-                for (const STEPENTITY* const other : file.GetAll(values[to]))
-                    links.emplace(one->number, other);
-        };
+        for (const auto& relation : RELATIONS)
+            if (kind == relation.kind) {
+                const STEPVALUES values = entity.Split();
+                for (const STEPENTITY* const one : file.GetAll(values[relation.from]))
+                    for (const STEPENTITY* const other : file.GetAll(values[relation.to]))
+                        (this->*relation.links).emplace(one->number, other);
+                return;
+            }
         if (kind == "IFCPROJECT")
             projects.push_back(&entity);
-        else if (kind == "IFCRELAGGREGATES" || kind == "IFCRELNESTS" ||
-                 kind == "IFCRELPROJECTSELEMENT")
-            link(children, FIRST, SECOND);
-        else if (kind == "IFCRELCONTAINEDINSPATIALSTRUCTURE")
-            link(children, SECOND, FIRST);
-        else if (kind == "IFCRELVOIDSELEMENT")
-            link(openings, FIRST, SECOND);
-        else if (kind == "IFCRELASSOCIATESMATERIAL")
-            link(substances, FIRST, SECOND);
-        else if (kind == "IFCRELDEFINESBYTYPE")
-            link(types, FIRST, SECOND);
-        else if (kind == "IFCMATERIALDEFINITIONREPRESENTATION")
-            link(looksOfSubstances, 3, 2);
         else if (kind == "IFCSTYLEDITEM")
             styled.push_back(&entity);
         else if (kind == "IFCINDEXEDCOLOURMAP")
@@ -190,7 +191,7 @@ private:
     {
         for (const STEPENTITY* const item : styled) {
             const STEPVALUES values = item->Split();
-            const uint32_t material = GetMaterial(values[1], 0);
+            const uint32_t material = GetMaterial(values[1]);
             if (material && values[0].starts_with('#'))
                 shapes.materials.emplace(file.Get(values[0]).number, material);
         }
@@ -214,38 +215,40 @@ private:
         return looks.GetMaterial(Keep(std::move(name)), bits, highlight);
     }
 
-    // The first of these styles that a surface has, or 0.
-    uint32_t GetMaterial(std::string_view styles, uint32_t level)
+    // The first of these styles that a surface has, or 0. Older files have lists of styles in
+    // between.
+    uint32_t GetMaterial(std::string_view styles)
     {
         for (const STEPENTITY* const style : file.GetAll(styles)) {
-            const STEPVALUES values = style->Split();
-            if (style->kind == "IFCPRESENTATIONSTYLEASSIGNMENT" && level == 0)
-                if (const uint32_t material = GetMaterial(values[0], level + 1))
-                    return material;
-            if (style->kind != "IFCSURFACESTYLE")
-                continue;
-            for (const STEPENTITY* const part : file.GetAll(values[2])) {
-                // Colour, transparency, diffuse colour and, as the seventh, that of highlights.
-                // Both may be shares of the first.
-                const STEPVALUES its = part->Split();
-                if (!part->kind.starts_with("IFCSURFACESTYLESHADING") &&
-                    !part->kind.starts_with("IFCSURFACESTYLERENDERING"))
-                    continue;
-                const auto getColor = [&](std::string_view reference) {
-                    const STEPVALUES color = file.Get(reference).Split(); // a name comes first
-                    return VECTOR(GetStepNumber(color[1]), GetStepNumber(color[2]),
-                                  GetStepNumber(color[3]));
-                };
-                const VECTOR color = its[2].starts_with('#')
-                                         ? getColor(its[2])
-                                         : getColor(its[0]) * GetStepNumber(its[2], 1);
-                const bool hasShare = !its[6].starts_with('#');
-                const double highlight = hasShare ? GetStepNumber(its[6], 1) : 1;
-                return AddMaterial(GetStepText(values[0]), color, 1 - GetStepNumber(its[1]),
-                                   float(std::clamp(highlight, 0., 1.)));
-            }
+            const bool isList = style->kind == "IFCPRESENTATIONSTYLEASSIGNMENT";
+            for (const STEPENTITY* const its :
+                 isList ? file.GetAll(style->text) : std::vector{style})
+                if (its->kind == "IFCSURFACESTYLE")
+                    for (const STEPENTITY* const part : file.GetAll(its->Split()[2]))
+                        if (part->kind.starts_with("IFCSURFACESTYLESHADING") ||
+                            part->kind.starts_with("IFCSURFACESTYLERENDERING"))
+                            return GetMaterial(*its, *part);
         }
         return 0;
+    }
+
+    // The shading has a colour, transparency, a diffuse colour and, as the seventh, that of
+    // highlights. Both may be shares of the first.
+    uint32_t GetMaterial(const STEPENTITY& style, const STEPENTITY& shading)
+    {
+        const STEPVALUES values = shading.Split();
+        const auto getColor = [&](std::string_view reference) {
+            const STEPVALUES color = file.Get(reference).Split(); // a name comes first
+            return VECTOR(GetStepNumber(color[1]), GetStepNumber(color[2]),
+                          GetStepNumber(color[3]));
+        };
+        const VECTOR color = values[2].starts_with('#')
+                                 ? getColor(values[2])
+                                 : getColor(values[0]) * GetStepNumber(values[2], 1);
+        const bool hasShare = !values[6].starts_with('#');
+        const double highlight = hasShare ? GetStepNumber(values[6], 1) : 1;
+        return AddMaterial(GetStepText(style.Split()[0]), color, 1 - GetStepNumber(values[1]),
+                           float(std::clamp(highlight, 0., 1.)));
     }
 
     // By what a part or its type is made of; 0 when that has no colour.
@@ -270,7 +273,7 @@ private:
             return place->second;
         for (auto [it, end] = looksOfSubstances.equal_range(substance.number); it != end; ++it)
             for (const STEPENTITY* const item : file.GetAll(it->second->Split()[3]))
-                if (const uint32_t material = GetMaterial(item->Split()[1], 0))
+                if (const uint32_t material = GetMaterial(item->Split()[1]))
                     return place->second = material;
         for (const STEPENTITY* const inner : file.GetAll(substance.text))
             if (inner->kind.starts_with("IFCMATERIAL"))
@@ -344,7 +347,7 @@ private:
     {
         const uint32_t material = GetMaterialOf(part);
         for (const STEPENTITY* const shape : GetShapes(part.Split()[SHAPE])) {
-            const std::vector<const STEPENTITY*> items = file.GetAll(shape->Split()[3]);
+            const std::vector<const STEPENTITY*> items = shapes.GetItems(*shape);
             MESH mesh;
             if (items.size() == 1 && items[0]->kind == "IFCMAPPEDITEM" && holes.empty() &&
                 !shapes.materials.contains(items[0]->number)) {
@@ -352,10 +355,9 @@ private:
             } else {
                 SOLID solid;
                 solid.material = material;
-                for (const STEPENTITY* const item : items)
-                    shapes.Add(solid, *item);
+                shapes.AddItems(solid, *shape);
                 for (const STEPENTITY* const hole : holes)
-                    if (!solid.sizes.empty())
+                    if (!solid.faces.empty())
                         CutHole(solid, *hole, place);
                 mesh = AddMesh(solid);
             }
@@ -370,18 +372,15 @@ private:
     // Windows of one type have the same shape, which a map moves.
     MESH GetSharedMesh(const STEPENTITY& item, uint32_t material)
     {
-        const STEPVALUES values = item.Split(), map = file.Get(values[0]).Split();
-        const auto [place, isNew] = meshes.try_emplace({file.Get(values[0]).number, material});
+        const IFCSHAPES::MAPPED mapped = shapes.GetMapped(item);
+        const auto [mesh, isNew] = meshes.try_emplace({mapped.shape.number, material});
         if (isNew) {
             SOLID solid;
             solid.material = material;
-            for (const STEPENTITY* const its : file.GetAll(file.Get(map[1]).Split()[3]))
-                shapes.Add(solid, *its);
-            place->second = AddMesh(solid);
+            shapes.AddItems(solid, mapped.shape);
+            mesh->second = AddMesh(solid);
         }
-        const auto& [number, own] = place->second;
-        return {number,
-                shapes.curves.GetTransform(values[1]) * shapes.curves.GetPlace(map[0]) * own};
+        return {mesh->second.number, mapped.place * mesh->second.place};
     }
 
     // Those that show the body come first; of others the first that has faces counts.
@@ -402,11 +401,11 @@ private:
         const STEPVALUES values = opening.Split();
         const MATRIX toPart = MATRIX(place).Inverse() * GetPlace(values[PLACE]);
         for (const STEPENTITY* const shape : GetShapes(values[SHAPE]))
-            for (const STEPENTITY* const item : file.GetAll(shape->Split()[3])) {
+            for (const STEPENTITY* const item : shapes.GetItems(*shape)) {
                 SOLID own, hole;
                 shapes.Add(own, *item);
                 hole.Add(own, toPart);
-                if (!hole.sizes.empty())
+                if (!hole.faces.empty())
                     shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole));
             }
     }
@@ -416,7 +415,7 @@ private:
     {
         constexpr double FAR = 1e5;
         MESH result;
-        if (solid.sizes.empty())
+        if (solid.faces.empty())
             return result;
         const VECTOR& start = solid.corners[0];
         const VECTOR origin = start.Length() > FAR ? start : VECTOR();
@@ -430,13 +429,12 @@ private:
         result.number = uint32_t(model.meshes.size());
         MODELMESH& mesh = model.meshes.emplace_back();
         WELDER welder(mesh, points, {});
-        welder.Reserve(solid.sizes.size());
-        std::vector<uint32_t> corners;
-        uint32_t first = 0;
-        for (size_t i = 0; i < solid.sizes.size(); first += solid.sizes[i++]) {
-            while (corners.size() < solid.sizes[i])
+        welder.Reserve(solid.faces.size());
+        std::vector<uint32_t> corners; // 0, 1, 2 and so on
+        for (const auto& [first, size, material] : solid.faces) {
+            while (corners.size() < size)
                 corners.push_back(uint32_t(corners.size()));
-            welder.AddFace(std::span(corners).first(solid.sizes[i]), first, solid.materials[i]);
+            welder.AddFace(std::span(corners).first(size), first, material);
         }
         welder.EndFaces();
         return result;
@@ -448,7 +446,7 @@ private:
     std::map<uint64_t, uint32_t> materialsOfSubstances;
     std::set<uint64_t> added;
     std::vector<STEP> steps;
-    std::map<std::pair<uint64_t, uint32_t>, MESH> meshes; // of maps, by material
+    std::map<std::pair<uint64_t, uint32_t>, MESH> meshes; // of shapes, by material
     LOOKS looks{model};
     double metre = 1; // the file's unit of lengths, in metres
 };

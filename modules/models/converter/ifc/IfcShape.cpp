@@ -31,6 +31,12 @@ void IFCSHAPES::Add(SOLID& solid, const STEPENTITY& item, uint32_t level)
     solid.material = before;
 }
 
+void IFCSHAPES::AddItems(SOLID& solid, const STEPENTITY& shape, uint32_t level)
+{
+    for (const STEPENTITY* const item : GetItems(shape))
+        Add(solid, *item, level);
+}
+
 void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
 {
     const std::string_view kind = item.kind;
@@ -48,12 +54,11 @@ void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
     } else if (kind == "IFCBOOLEANRESULT" || kind == "IFCBOOLEANCLIPPINGRESULT") {
         AddBoolean(solid, item, level);
     } else if (kind == "IFCMAPPEDITEM") {
-        const STEPVALUES values = item.Split(), map = file.Get(values[0]).Split();
+        const MAPPED mapped = GetMapped(item);
         SOLID part;
         part.material = solid.material;
-        for (const STEPENTITY* const its : file.GetAll(file.Get(map[1]).Split()[3]))
-            Add(part, *its, level + 1);
-        const MATRIX place = curves.GetTransform(values[1]) * curves.GetPlace(map[0]);
+        AddItems(part, mapped.shape, level + 1);
+        const MATRIX& place = mapped.place;
         if (place.Determinant() < 0)
             part.TurnOver();
         solid.Add(part, place);
@@ -61,6 +66,12 @@ void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
         constexpr std::string_view FLAT[] = {"SET", "CURVE", "LINE", "CIRCLE", "POINT", "BOX"};
         isPartial |= std::ranges::none_of(FLAT, [=](auto end) { return kind.ends_with(end); });
     }
+}
+
+IFCSHAPES::MAPPED IFCSHAPES::GetMapped(const STEPENTITY& item) const
+{
+    const STEPVALUES values = item.Split(), map = file.Get(values[0]).Split();
+    return {file.Get(map[1]), curves.GetTransform(values[1]) * curves.GetPlace(map[0])};
 }
 
 bool IFCSHAPES::AddSweep(SOLID& solid, const STEPENTITY& item) const
@@ -71,7 +82,7 @@ bool IFCSHAPES::AddSweep(SOLID& solid, const STEPENTITY& item) const
     swept.AddSweep(GetRings(item, place));
     swept.LookOutwards();
     solid.Add(swept, place);
-    return !swept.sizes.empty();
+    return !swept.faces.empty();
 }
 
 // How the contours of a profile go through a swept solid. None of what is no such solid.

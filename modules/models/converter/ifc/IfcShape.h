@@ -13,6 +13,20 @@ public:
     // In the material of the solid, unless the item has one of its own.
     void Add(SOLID& solid, const STEPENTITY& item, uint32_t level = 0);
 
+    // A shape is a list of items.
+    std::vector<const STEPENTITY*> GetItems(const STEPENTITY& shape) const
+    {
+        return file.GetAll(shape.Split()[3]);
+    }
+    void AddItems(SOLID& solid, const STEPENTITY& shape, uint32_t level = 0);
+
+    // An item can be a whole shape, which stands in many places.
+    struct MAPPED {
+        const STEPENTITY& shape;
+        MATRIX place;
+    };
+    MAPPED GetMapped(const STEPENTITY& item) const;
+
     IFCCURVES curves;
     std::unordered_map<uint64_t, uint32_t> materials; // of items that have one
 

@@ -16,8 +16,9 @@ double GetNear(double angle, double other)
     return angle - TURN * std::round((angle - other) / TURN);
 }
 
-// Balls, rings and cylinders can be unrolled: their points have an angle round the axis, and
-// another one or a height.
+// Balls, rings and cylinders can be unrolled, as a map is of the globe: x is the angle round the
+// axis, y another one or a height. There the face is flat, and what fills its outline is rolled up
+// again.
 class ROUNDSURFACE
 {
 public:
@@ -40,16 +41,19 @@ public:
                               isCylinder ? flat.y : radius * std::sin(flat.y));
     }
 
-    // So that they go on where the last one ended. A whole ball has none: it is opened from pole to
-    // pole.
-    std::vector<PATH> Unroll(std::vector<PATH> edges, bool isForward) const
+    // A whole ball has no edges: it is opened from pole to pole and back.
+    std::vector<PATH> GetSeam() const
     {
-        if (edges.empty()) {
-            PATH seam = MakeLine({0, -TURN / 4, 0}, {0, TURN / 4, 0});
-            for (VECTOR& point : seam)
-                point = Roll(point);
-            edges = {seam, {seam.rbegin(), seam.rend()}};
-        }
+        PATH seam = MakeLine({0, -TURN / 4, 0}, {0, TURN / 4, 0});
+        for (VECTOR& point : seam)
+            point = Roll(point);
+        return {seam, {seam.rbegin(), seam.rend()}};
+    }
+
+    // Each edge goes on where the last one ended. A pole is a point of the ball, but a whole line
+    // of the map, which then joins both edges.
+    std::vector<PATH> Unroll(const std::vector<PATH>& edges, bool isForward) const
+    {
         std::vector<PATH> all;
         for (const PATH& edge : edges) {
             PATH flat = Unroll(edge);
@@ -141,8 +145,9 @@ void JoinEdges(std::vector<PATH>& edges)
     }
 }
 
-// What lies between the edges.
-void AddStretched(SOLID& solid, std::vector<PATH> edges)
+// A Coons patch: what straight lines between the first edge and the third make, and those between
+// the second and the fourth, less what both have in common: the sheet between the four corners.
+void AddPatch(SOLID& solid, std::vector<PATH> edges)
 {
     JoinEdges(edges);
     const auto count = [&](size_t i) { return i < edges.size() ? edges[i].size() - 1 : 1; };
@@ -171,17 +176,18 @@ bool AddSurface(SOLID& solid, const std::vector<PATH>& edges, const IFCCURVES& c
     if (edges.empty() && !round.isBall)
         return false;
     if (!round.isKnown) {
-        AddStretched(solid, edges);
+        AddPatch(solid, edges);
         return true;
     }
-    const std::vector<PATH> flatEdges = round.Unroll(edges, isForward);
+    const std::vector<PATH> flatEdges =
+        round.Unroll(edges.empty() ? round.GetSeam() : edges, isForward);
     double area = 0;
     for (const PATH& edge : flatEdges)
         for (size_t i = 1; i < edge.size(); ++i)
             area += (edge[i - 1] ^ edge[i]).z;
     SOLID flat;
     flat.material = solid.material;
-    AddStretched(flat, flatEdges);
+    AddPatch(flat, flatEdges);
     if ((area > 0) != isForward) // round a whole ring both ways are right
         flat.TurnOver();
     for (VECTOR& corner : flat.corners)
