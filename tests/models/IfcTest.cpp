@@ -264,6 +264,23 @@ TEST_F(IfcTest, WallsHaveHoles)
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 6 - 1 - 0.25, 1e-5);
 }
 
+// A wall without thickness has no inside that the hole could show.
+TEST_F(IfcTest, HolesLeaveFlatWallsFlat)
+{
+    ASSERT_TRUE(Load(MakeBuilding(MakePart(100, "#110", "IFCWALL") +
+                                  "#110=IFCEXTRUDEDAREASOLID(#111,$,#6,3.);"
+                                  "#111=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,2.,0.);" +
+                                  MakePart(200, "#210", "IFCOPENINGELEMENT") +
+                                  "#210=IFCBLOCK(#211,1.,9.,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,$);"
+                                  "#212=IFCCARTESIANPOINT((-0.5,-4.,1.));#220=IFCRELVOIDSELEMENT(" +
+                                  Id(220) + ",$,$,$,#100,#200);")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const TOBJ3D& wall = *GetMeshes()[0];
+    EXPECT_GT(wall.facecount, 2u);
+    for (uint32_t i = 0; i < wall.pointcount; ++i)
+        EXPECT_NEAR(wall.points[i].y, 0, 1e-6);
+}
+
 TEST_F(IfcTest, HolesGoThroughTheLayersOfWalls)
 {
     std::string layer = MakePart(200, "#21", "IFCBUILDINGELEMENTPART");

@@ -121,7 +121,7 @@ public:
                         parts.push_back(std::move(part));
                 }
         isTooLarge = parts.size() > MOSTFACES;
-        if (!isTooLarge)
+        if (!isTooLarge && !AreFlat(parts))
             Build(std::move(parts));
     }
 
@@ -199,6 +199,17 @@ private:
             }
         }
         return true;
+    }
+
+    // Such a solid has no inside.
+    bool AreFlat(const std::vector<PATH>& faces) const
+    {
+        const PLANE plane = faces.empty() ? PLANE() : GetPlane(faces[0]);
+        return std::ranges::all_of(faces, [&](const PATH& face) {
+            return std::ranges::all_of(face, [&](const VECTOR& corner) {
+                return std::abs(plane.GetHeight(corner)) <= nothing;
+            });
+        });
     }
 
     // The other solid's box, but open at both ends: there it is outside for sure, and so is all of
