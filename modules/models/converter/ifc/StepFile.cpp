@@ -30,10 +30,16 @@ size_t Skip(std::string_view text, size_t at)
 size_t Find(std::string_view text, char letter, size_t start)
 {
     int depth = 0;
-    for (size_t i = start; i < text.size(); i = Skip(text, i) + 1) {
-        if (text[i] == letter && depth <= 0)
+    for (size_t i = start; i < text.size(); ++i) {
+        const char next = text[i];
+        if (next == letter && depth <= 0)
             return i;
-        depth += (text[i] == '(') - (text[i] == ')');
+        if (next == '\'' || next == '/')
+            i = Skip(text, i);
+        else if (next == '(')
+            ++depth;
+        else if (next == ')')
+            --depth;
     }
     return text.size();
 }
