@@ -349,19 +349,19 @@ TEST_F(IfcTest, PlasterDoesntShine)
     EXPECT_EQ(static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0))->specularStrength, 0);
 }
 
-// In feet; one part hangs nowhere, and rooms would hide all others.
+// In feet; one part hangs nowhere, and rooms would hide all others, but not their heaters.
 TEST_F(IfcTest, PartsStandInTheirPlacesInMetres)
 {
     std::string far = MakePart(200, "#21", "IFCPLATE", "It''s \\X2\\00E4\\X0\\; #5=(");
     far.erase(far.find("#203"));
     far.replace(far.find("#7"), 2, "#210");
-    ASSERT_TRUE(Load(
-        MakeBuilding(MakePart(100, "#21") + far + MakePart(300, "#31", "IFCSPACE") +
-                         "#210=IFCLOCALPLACEMENT(#211,#4);#211=IFCLOCALPLACEMENT($,#212);"
-                         "#212=IFCAXIS2PLACEMENT3D(#213,$,$);#213=IFCCARTESIANPOINT((10.,0.,0.));"
-                         "#14=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#15);"
-                         "#15=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);",
-                     "IFCCONVERSIONBASEDUNIT($,.LENGTHUNIT.,'FOOT',#14)")));
+    ASSERT_TRUE(Load(MakeBuilding(
+        MakePart(100, "#21", "IFCSPACEHEATER") + far + MakePart(300, "#31", "IFCSPACE") +
+            "#210=IFCLOCALPLACEMENT(#211,#4);#211=IFCLOCALPLACEMENT($,#212);"
+            "#212=IFCAXIS2PLACEMENT3D(#213,$,$);#213=IFCCARTESIANPOINT((10.,0.,0.));"
+            "#14=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#15);"
+            "#15=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);",
+        "IFCCONVERSIONBASEDUNIT($,.LENGTHUNIT.,'FOOT',#14)")));
     ASSERT_EQ(GetMeshes().size(), 2u);
     EXPECT_EQ(scene->unitScale, 1);
     std::vector<float> places;

@@ -30,7 +30,7 @@ constexpr std::string_view NAMES =
     "FlowTerminal FlowTreatmentDevice FurnishingElement GeographicElement LightFixture "
     "MechanicalFastener MemberStandardCase PipeFitting PipeSegment PlateStandardCase "
     "ProjectionElement RampFlight ReinforcingBar ReinforcingMesh SanitaryTerminal ShadingDevice "
-    "SlabStandardCase SpatialZone StairFlight SystemFurnitureElement TransportElement "
+    "SlabStandardCase SpaceHeater SpatialZone StairFlight SystemFurnitureElement TransportElement "
     "VirtualElement WallStandardCase WasteTerminal ";
 
 std::string GetKindName(std::string_view kind)
@@ -54,7 +54,8 @@ bool IsSeen(std::string_view kind)
     constexpr std::string_view HIDDEN[] = {
         "IFCSPACE", "IFCSPATIALZONE", "IFCOPENING",    "IFCVOIDING",         "IFCANNOTATION",
         "IFCGRID",  "IFCVIRTUAL",     "IFCSTRUCTURAL", "IFCEXTERNALSPATIAL", "IFCDISTRIBUTIONPORT"};
-    return std::ranges::none_of(HIDDEN, [=](auto start) { return kind.starts_with(start); });
+    return kind == "IFCSPACEHEATER" ||
+           std::ranges::none_of(HIDDEN, [=](auto start) { return kind.starts_with(start); });
 }
 
 bool IsProduct(const STEPENTITY& entity, const STEPVALUES& values)
