@@ -130,6 +130,11 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
         {"T", extrude("IFCTSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$,$,$,$)"), 1.14},
         {"C", extrude("IFCCSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.3,$)"), 1.26},
         {"Z", extrude("IFCZSHAPEPROFILEDEF(.AREA.,$,$,2.,1.,0.1,0.2,$,$)"), 1.68},
+        {"two profiles",
+         extrude("IFCCOMPOSITEPROFILEDEF(.AREA.,$,(#20,#102),$);"
+                 "#102=IFCRECTANGLEPROFILEDEF(.AREA.,$,#103,1.,1.);"
+                 "#103=IFCAXIS2PLACEMENT2D(#104,$);#104=IFCCARTESIANPOINT((0.,1.))"),
+         9},
         {"half a disc, of an arc and a line",
          extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);#102=IFCINDEXEDPOLYCURVE(#103,"
                  "(IFCARCINDEX((1,2,3)),IFCLINEINDEX((3,1))),$);"

@@ -76,17 +76,24 @@ IFCSHAPES::MAPPED IFCSHAPES::GetMapped(const STEPENTITY& item) const
 
 bool IFCSHAPES::AddSweep(SOLID& solid, const STEPENTITY& item) const
 {
-    MATRIX place;
-    SOLID swept;
-    swept.material = solid.material;
-    swept.AddSweep(GetRings(item, place));
-    swept.LookOutwards();
-    solid.Add(swept, place);
-    return !swept.faces.empty();
+    const STEPENTITY& profile = file.Get(item.Split()[0]);
+    const bool isComposite = profile.kind == "IFCCOMPOSITEPROFILEDEF"; // layers of a wall
+    const size_t before = solid.faces.size();
+    for (const STEPENTITY* const part :
+         isComposite ? file.GetAll(profile.Split()[2]) : std::vector{&profile}) {
+        MATRIX place;
+        SOLID swept;
+        swept.material = solid.material;
+        swept.AddSweep(GetRings(item, *part, place));
+        swept.LookOutwards();
+        solid.Add(swept, place);
+    }
+    return solid.faces.size() > before;
 }
 
 // How the contours of a profile go through a swept solid. None of what is no such solid.
-IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, MATRIX& place) const
+IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, const STEPENTITY& section,
+                                     MATRIX& place) const
 {
     const std::string_view kind = item.kind;
     const STEPVALUES values = item.Split();
@@ -114,7 +121,7 @@ IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, MATRIX& place) cons
     if (kind.find("AREASOLID") == kind.npos)
         return {};
 
-    const std::vector<PATH> profile = curves.GetProfile(file.Get(values[0]));
+    const std::vector<PATH> profile = curves.GetProfile(section);
     place = curves.GetPlace(values[1]);
     if (profile.empty())
         return {};

@@ -41,7 +41,7 @@ private:
 
     void AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level);
     bool AddSweep(SOLID& solid, const STEPENTITY& item) const;
-    RINGS GetRings(const STEPENTITY& item, MATRIX& place) const;
+    RINGS GetRings(const STEPENTITY& item, const STEPENTITY& section, MATRIX& place) const;
     RINGS GetTurned(const std::vector<PATH>& profile, const STEPENTITY& axis, double turn) const;
     static RINGS GetPipe(const std::vector<PATH>& contours, const PATH& path, const VECTOR& x);
 
