@@ -386,6 +386,22 @@ TEST_F(IfcTest, CommentsStandAnywhere)
     EXPECT_NE(GetColor("IfcWall_/*Part"), POINT3D(-1, -1, -1));
 }
 
+// Whatever marks it has, no other part is lost.
+TEST_F(IfcTest, NamesCanHaveAnyMarks)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"''A'', ''B''", "'A', 'B'"}, {"Bob's", "Bob's"},        {"the 'old'", "the 'old'"},
+        {"\\S\\'x", "\xC2\xA7x"},     {"\\S\\''x", "\xC2\xA7x"}, {"\\S\\'", "\xC2\xA7"},
+        {"\\S\\''", "\xC2\xA7"}};
+    for (const auto& [told, name] : cases) {
+        scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
+        ASSERT_TRUE(
+            Load(MakeBuilding(MakePart(100, "#21", "IFCWALL", told) + MakePart(200, "#21"))));
+        EXPECT_EQ(GetMeshes().size(), 2u) << told;
+        EXPECT_NE(GetColor("IfcWall_" + std::string(name) + '_'), POINT3D(-1, -1, -1)) << told;
+    }
+}
+
 TEST_F(IfcTest, TellsOfShapesThatCantBeRead)
 {
     ASSERT_TRUE(

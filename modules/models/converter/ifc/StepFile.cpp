@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cmath>
+#include <cstring>
 
 namespace
 {
@@ -16,11 +17,27 @@ std::string_view Trim(std::string_view text)
     return text.substr(start, text.find_last_not_of(BLANKS) + 1 - start);
 }
 
+// The last letter of the text that starts here. Two marks stand for one, and "\S\'" is a letter.
+// Some programs write single ones in names, so a text ends only where its value does.
+size_t SkipText(std::string_view text, size_t at)
+{
+    for (size_t mark = at, next; (mark = text.find('\'', mark + 1)) != text.npos; mark = next - 1) {
+        next = std::min(text.find_first_not_of('\'', mark), text.size());
+        const std::string_view rest =
+            text.substr(std::min(text.find_first_not_of(" \t\r\n", next), text.size()));
+        const bool isLetter = text.substr(at, mark - at).ends_with("\\S\\");
+        const bool isOdd = (next - mark - isLetter) % 2 == 1;
+        if (rest.starts_with(",$") || (isOdd && (rest.empty() || strchr(",)/", rest[0]))))
+            return next - 1;
+    }
+    return text.size();
+}
+
 // The last letter of the text or comment that starts here, else this place itself.
 size_t Skip(std::string_view text, size_t at)
 {
-    if (text[at] == '\'') // two of them stand for one: the text goes on at once
-        return std::min(text.find('\'', at + 1), text.size());
+    if (text[at] == '\'')
+        return SkipText(text, at);
     if (text.compare(at, 2, "/*") == 0)
         return std::min(text.find("*/", at + 2), text.size() - 1) + 1;
     return at;
@@ -173,7 +190,7 @@ std::string GetStepText(std::string_view value)
             take(3);
             addCode(2);
         } else if (value.starts_with("\\S\\") && value.size() > 3) {
-            AddLetter(text, uint8_t(take(4)[3]) + 0x80);
+            AddLetter(text, uint8_t(take(value.starts_with("\\S\\''") ? 5 : 4)[3]) + 0x80);
         } else {
             text += take(value.starts_with("''") || value.starts_with("\\\\") ? 2 : 1)[0];
         }
