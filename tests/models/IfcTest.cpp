@@ -159,6 +159,15 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
          "#100=IFCEXTRUDEDAREASOLIDTAPERED(#20,$,#6,3.,#101);"
          "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,1.,0.5);",
          3.5},
+        {"narrowing to a hole with other corners",
+         "#100=IFCEXTRUDEDAREASOLIDTAPERED(#101,$,#6,3.,#102);"
+         "#101=IFCARBITRARYPROFILEDEFWITHVOIDS(.AREA.,$,#103,(#104));"
+         "#102=IFCARBITRARYPROFILEDEFWITHVOIDS(.AREA.,$,#103,(#105));"
+         "#103=IFCINDEXEDPOLYCURVE(#106,$,$);#104=IFCCIRCLE(#4,0.5);"
+         "#105=IFCINDEXEDPOLYCURVE(#107,$,$);"
+         "#106=IFCCARTESIANPOINTLIST2D(((-1.,-1.),(1.,-1.),(1.,1.),(-1.,1.)));"
+         "#107=IFCCARTESIANPOINTLIST2D(((0.,0.),(0.1,0.),(0.,0.1)));",
+         9.66},
         {"turned",
          "#100=IFCREVOLVEDAREASOLID(#101,$,#103,360.);"
          "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,#102,1.,1.);"

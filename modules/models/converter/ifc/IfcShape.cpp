@@ -127,7 +127,7 @@ IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, const STEPENTITY& s
         return {};
     if (kind.starts_with("IFCEXTRUDEDAREASOLID")) { // it may have another profile at its end
         const std::vector<PATH> end = curves.GetProfile(file.Get(values[4]));
-        const bool fits = end.size() == profile.size() && end[0].size() == profile[0].size();
+        const bool fits = std::ranges::equal(end, profile, {}, &PATH::size, &PATH::size);
         const VECTOR way = curves.GetDirection(values[2], {0, 0, 1}) * getNumber(3);
         return {profile, move(fits ? end : profile, way)};
     }
