@@ -352,15 +352,17 @@ TEST_F(IfcTest, PartsHaveTheirColours)
     EXPECT_EQ(GetColor("ByFace", 5), POINT3D(0, 0, 1));
 }
 
-TEST_F(IfcTest, PlasterDoesntShine)
+TEST_F(IfcTest, PlasterDoesntShineAndMirrorsArentBlack)
 {
     ASSERT_TRUE(Load(MakeBuilding(MakePart(100, "#21") +
                                   "#110=IFCSTYLEDITEM(#21,(#111),$);"
                                   "#111=IFCSURFACESTYLE('Plaster',.BOTH.,(#112));"
-                                  "#112=IFCSURFACESTYLERENDERING(#24,0.,$,$,$,$,"
+                                  "#112=IFCSURFACESTYLERENDERING(#24,0.,"
+                                  "IFCNORMALISEDRATIOMEASURE(0.),$,$,$,"
                                   "IFCNORMALISEDRATIOMEASURE(0.),$,.NOTDEFINED.);")));
     ASSERT_EQ(GetMeshes().size(), 1u);
     EXPECT_EQ(static_cast<MATERIAL3D*>(GetMeshes()[0]->GetFaceMaterial(0))->specularStrength, 0);
+    EXPECT_EQ(GetColor("Part"), POINT3D(1, 0, 0));
 }
 
 // In feet; one part hangs nowhere, and rooms would hide all others, but not their heaters.

@@ -243,9 +243,10 @@ private:
             return VECTOR(GetStepNumber(color[1]), GetStepNumber(color[2]),
                           GetStepNumber(color[3]));
         };
+        const double share = GetStepNumber(values[2]); // none for mirrors
         const VECTOR color = values[2].starts_with('#')
                                  ? getColor(values[2])
-                                 : getColor(values[0]) * GetStepNumber(values[2], 1);
+                                 : getColor(values[0]) * (share > 0 ? share : 1);
         const bool hasShare = !values[6].starts_with('#');
         const double highlight = hasShare ? GetStepNumber(values[6], 1) : 1;
         return AddMaterial(GetStepText(style.Split()[0]), color, 1 - GetStepNumber(values[1]),
