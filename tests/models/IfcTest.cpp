@@ -388,6 +388,24 @@ TEST_F(IfcTest, PartsStandInTheirPlacesInMetres)
     EXPECT_NE(GetColor("IfcPlate_It's \xC3\xA4; #5=("), POINT3D(-1, -1, -1));
 }
 
+// Nor need ids have the usual length.
+TEST_F(IfcTest, StoreysNeedNoPlace)
+{
+    std::string wall = MakePart(100, "#21", "IFCWALL");
+    wall.replace(wall.find(Id(100)), Id(100).size(), "'long-0123456789-0123456789'");
+    wall.replace(wall.find("#8"), 2, "#200");
+    ASSERT_TRUE(Load(MakeBuilding(wall + "#200=IFCBUILDINGSTOREY(" + Id(200) +
+                                  ",$,'Ground',$,$,$,$,$,$,$);#201=IFCRELAGGREGATES(" + Id(201) +
+                                  ",$,$,$,#8,(#200));")));
+    std::string above;
+    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+        if (char name[100]; node->CastObject(e3_TYPE_MESH)) {
+            node->parent->GetDisplayNameA(name, sizeof(name));
+            above += name;
+        }
+    EXPECT_THAT(above, testing::HasSubstr("Ground"));
+}
+
 TEST_F(IfcTest, CommentsStandAnywhere)
 {
     std::string part = MakePart(100, "#21", "IFCWALL /* ';( */ ", "/*Part");

@@ -314,8 +314,8 @@ private:
             steps.pop_back();
             const STEPENTITY& part = *step.product;
             const STEPVALUES values = part.Split();
-            if (!IsProduct(part, values) || !added.insert(part.number).second ||
-                part.kind == "IFCANNOTATION" || part.kind == "IFCDISTRIBUTIONPORT")
+            if (!added.insert(part.number).second || part.kind == "IFCANNOTATION" ||
+                part.kind == "IFCDISTRIBUTIONPORT")
                 continue;
             CheckParts(step.level, model.nodes.size());
             const auto node = uint32_t(model.nodes.size());
