@@ -145,6 +145,16 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
                  "(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(180.)),.T.,.PARAMETER.);"
                  "#103=IFCCIRCLE(#4,1.)"),
          4.69},
+        {"whole disc, told a bit too long",
+         extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);#102=IFCTRIMMEDCURVE(#103,"
+                 "(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(360.0003)),.T.,.PARAMETER.);"
+                 "#103=IFCCIRCLE(#4,1.)"),
+         9.38},
+        {"bit of a large disc",
+         extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);#102=IFCTRIMMEDCURVE(#103,"
+                 "(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(20.)),.T.,.PARAMETER.);"
+                 "#103=IFCCIRCLE(#4,100.)"),
+         105.6},
         {"quarter of a disc, of a spline and lines",
          extrude("IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#102);"
                  "#102=IFCCOMPOSITECURVE((#103,#104),.F.);"

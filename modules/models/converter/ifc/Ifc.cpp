@@ -81,7 +81,7 @@ public:
         model.unit = 1;
         MODELNODE& top = model.nodes.emplace_back();
         for (int i = 0; i < 3; ++i)
-            top.matrix.m[i][i] = metre;
+            top.matrix.m[i][i] = shapes.curves.metre;
         for (const STEPENTITY* const project : projects)
             AddChildren(*project, 0, {}, 0);
         AddParts();
@@ -159,7 +159,7 @@ private:
         for (const STEPENTITY* const unit : file.GetAll(file.Get(project.Split()[8]).text)) {
             const std::string_view kind = unit->Split()[1];
             if (kind == ".LENGTHUNIT.")
-                metre = GetUnit(*unit);
+                shapes.curves.metre = GetUnit(*unit);
             else if (kind == ".PLANEANGLEUNIT.")
                 shapes.curves.degree = GetUnit(*unit);
         }
@@ -450,7 +450,6 @@ private:
     std::vector<STEP> steps;
     std::map<std::pair<uint64_t, uint32_t>, MESH> meshes; // of shapes, by material
     LOOKS looks{model};
-    double metre = 1; // the file's unit of lengths, in metres
 };
 
 } // namespace

@@ -21,9 +21,9 @@ VECTOR ToPoint(const STEPENTITY& point)
 }
 
 // Of an ellipse, with both ends.
-PATH MakeArc(const MATRIX& place, double x, double y, double start, double turn)
+PATH MakeArc(const MATRIX& place, double x, double y, double start, double turn, double metre = 0)
 {
-    const int count = CountPieces(turn);
+    const int count = CountPieces(turn, std::max(x, y) * metre);
     PATH path;
     for (int i = 0; i <= count; ++i) {
         const double angle = start + turn * i / count;
@@ -120,10 +120,12 @@ void CloseContour(PATH& path, bool isOutline)
         std::ranges::reverse(path);
 }
 
-int CountPieces(double turn)
+int CountPieces(double turn, double radius)
 {
-    constexpr int MOST = 36; // of a whole circle
-    return std::clamp(Saturate<int>(std::ceil(std::abs(turn) / TURN * MOST - 1e-6)), 1, MOST);
+    constexpr double LARGEST = TURN / 36, OFF = 0.005; // metres from the arc
+    constexpr int MOST = 360;
+    const double piece = radius > 0 ? std::min(LARGEST, std::sqrt(8 * OFF / radius)) : LARGEST;
+    return std::clamp(Saturate<int>(std::ceil(std::abs(turn) / piece - 1e-6)), 1, MOST);
 }
 
 PATH MakeCircle(double radius) { return GetShape("IFCCIRCLEPROFILEDEF", {radius})[0]; }
@@ -224,14 +226,14 @@ PATH IFCCURVES::GetCurve(const STEPENTITY& curve, const VECTOR& start, const VEC
             return std::atan2(at.y / y, at.x / x);
         };
         if (start == end && start == VECTOR())
-            return MakeArc(place, x, y, 0, TURN);
+            return MakeArc(place, x, y, 0, TURN, metre);
         const double from = getAngle(start);
         double turn = std::fmod(getAngle(end) - from + 2 * TURN, TURN);
         if (turn < 1e-6 || turn > TURN - 1e-6)
             turn = TURN;
         else if (!isForward)
             turn -= TURN;
-        return MakeArc(place, x, y, from, isForward ? turn : -std::abs(turn));
+        return MakeArc(place, x, y, from, isForward ? turn : -std::abs(turn), metre);
     }
     if (curve.kind == "IFCLINE" || curve.kind.empty())
         return {start, end};
@@ -256,7 +258,10 @@ PATH IFCCURVES::GetTrimmedCurve(const STEPVALUES& values) const
                 end = GetPoint(its[0]) +
                       GetDirection(way[0], {1, 0, 0}) * (at * GetStepNumber(way[1], 1));
             } else {
-                const double x = GetStepNumber(its[1]), angle = at * degree;
+                const double x = GetStepNumber(its[1]);
+                double angle = at * degree;
+                if (std::abs(angle - TURN) < 1e-5) // degrees have few digits in some files
+                    angle = TURN;
                 end = GetPlace(its[0]) *
                       VECTOR(x * std::cos(angle), GetStepNumber(its[2], x) * std::sin(angle), 0);
             }
@@ -317,7 +322,7 @@ PATH IFCCURVES::GetIndexedCurve(const STEPVALUES& values) const
                     MakePlace(more[0] + toCenter, VECTOR(z).Normalize(), -toCenter);
                 const VECTOR end = MATRIX(place).Inverse() * more[2];
                 const double turn = std::atan2(end.y, end.x), radius = toCenter.Length();
-                more = MakeArc(place, radius, radius, 0, turn > 0 ? turn : turn + TURN);
+                more = MakeArc(place, radius, radius, 0, turn > 0 ? turn : turn + TURN, metre);
             }
         }
         Append(path, more);

@@ -24,6 +24,7 @@ public:
     std::vector<PATH> GetProfile(const STEPENTITY& profile, uint32_t level = 0) const;
 
     double degree = 1; // the file's unit of angles, in radians
+    double metre = 1;  // its unit of lengths, in metres
 
 private:
     PATH GetIndexedCurve(const STEPVALUES& values) const;
@@ -37,6 +38,8 @@ private:
 // first one again.
 void CloseContour(PATH& path, bool isOutline);
 
-int CountPieces(double turn); // of an arc
+// Of an arc. Long walls bend though they hardly turn: so the radius counts, if it's told, in
+// metres.
+int CountPieces(double turn, double radius = 0);
 PATH MakeCircle(double radius);
 MATRIX MakePlace(const VECTOR& origin, const VECTOR& z, const VECTOR& x);

@@ -147,7 +147,8 @@ IFCSHAPES::RINGS IFCSHAPES::GetTurned(const std::vector<PATH>& profile, const ST
     const STEPVALUES values = axis.Split();
     const VECTOR origin = curves.GetPoint(values[0]);
     const VECTOR direction = curves.GetDirection(values[1], {0, 0, 1});
-    const int count = CountPieces(turn);
+    const double radius = (direction ^ (profile[0][0] - origin)).Length();
+    const int count = CountPieces(turn, radius * curves.metre);
     RINGS rings;
     for (int i = 0; i <= count; ++i) {
         MATRIX there, rotation, back;
