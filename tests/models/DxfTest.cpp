@@ -39,6 +39,14 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
         {"0 CIRCLE 8 cut 10 5 20 3 30 1 40 2 230 -1", 4 * PI, 0, {-7, 1, -1}, {-3, 5, -1}, RED},
         {"0 LINE 67 1 10 0 11 2", 2, 0, {0, 0, 0}, {2, 0, 0}, NONE}, // all is on the paper
         {"0 ARC 10 0 20 0 40 1 50 270 51 90", PI, 0, {0, -1, 0}, {1, 1, 0}, NONE},
+        // A bend of a railway, and an edge that is as good as straight.
+        {"0 ARC 10 0 20 -1E+05 40 1E+05 50 89.9999 51 90.0001",
+         0.3490659f,
+         0,
+         {-0.1745329f, 0, 0},
+         {0.1745329f, 0, 0},
+         NONE},
+        {"0 LWPOLYLINE 10 0 20 0 42 1.2e-16 10 100 20 0", 100, 0, {0, 0, 0}, {100, 0, 0}, NONE},
         {"0 LWPOLYLINE 420 255 70 1 38 2 10 0 20 0 10 2 20 0 42 1 10 2 20 2 10 0 20 2",
          6 + PI,
          0,
@@ -100,6 +108,12 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
          1,
          {-2, 0, 0},
          {2, 2, 0},
+         NONE},
+        {"0 HATCH 70 1 91 1 92 1 93 1 72 3 11 2 40 0.5 50 90 51 450.0000001 73 1 75 0",
+         0,
+         1,
+         {-1.999537f, -0.999074f, 0},
+         {1.999537f, 1, 0},
          NONE},
         {"0 LINE 39 2 11 1", 1, 1, {0, 0, 0}, {1, 0, 2}, NONE}, // a wall
         {"0 MESH 10 0 10 1 10 0 20 1 93 8 90 3 90 0 90 1 90 2 90 3 90 2 90 1 90 0 94 1 90 0 90 1",

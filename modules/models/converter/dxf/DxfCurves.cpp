@@ -21,13 +21,13 @@ void AddArc(PATH& path, const VECTOR& center, const VECTOR& x, const VECTOR& y, 
     }
 }
 
-// Files round; the same ends are those of a whole one.
+// The same ends are those of a whole one, which files may round up. Bends of railways can be short.
 PATH GetArc(const VECTOR& center, const VECTOR& x, const VECTOR& y, double start, double end)
 {
-    constexpr double NOTHING = 1e-5;
+    const double nothing = end - start > TURN ? 1e-5 : 1e-12;
     const double turn = 2 * std::fmod(end / 2 - start / 2, TURN / 2); // halves are never infinite
     PATH path;
-    AddArc(path, center, x, y, start, turn > NOTHING ? turn : turn + TURN);
+    AddArc(path, center, x, y, start, turn > nothing ? turn : turn + TURN);
     return path;
 }
 
@@ -87,8 +87,8 @@ PATH GetPiece(const ENTITY& piece)
     const double flatness = kind == ELLIPSE ? piece.Get(40) : 1;
     const VECTOR y = VECTOR(-x.y, x.x, 0) * (piece.GetInt(TOTHELEFT) ? flatness : -flatness);
     const auto getAngle = [&](int code) { // as it is seen, not that of a circle before it is flat
-        const double angle = piece.Get(code) * DEGREE;
-        return std::atan2(std::sin(angle), std::cos(angle) * flatness);
+        const double angle = piece.Get(code) * DEGREE, cos = std::cos(angle), sin = std::sin(angle);
+        return angle + std::atan2(sin * cos * (1 - flatness), sin * sin + cos * cos * flatness);
     };
     return GetArc(piece.GetPoint(10), x, y, getAngle(50), getAngle(51));
 }
@@ -106,11 +106,12 @@ MATRIX GetPlane(const VECTOR& z)
 
 PATH GetOutline(std::span<const ENTITY> corners, bool isClosed)
 {
+    constexpr double STRAIGHT = 1e-8; // the center would be too far away for exact numbers
     PATH path;
     for (size_t i = 0; i < corners.size(); ++i) {
         const VECTOR at = corners[i].GetPoint(10);
         const double bulge = corners[i].Get(42);
-        if (bulge == 0 || (i + 1 == corners.size() && !isClosed)) {
+        if (std::abs(bulge) < STRAIGHT || (i + 1 == corners.size() && !isClosed)) {
             path.push_back(at);
             continue;
         }
