@@ -12,8 +12,8 @@ namespace
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr POINT3D NONE(-1, -1, -1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
 
-// Layers, a stick and a tree with a stick; then the drawing, in inches. Files have a line for each
-// word.
+// Layers, a stick and a tree with a stick; then the drawing, in inches, and the end as old programs
+// write it. Files have a line for each word.
 std::string Draw(const char* things)
 {
     std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 0 ENDSEC 0 SECTION 2 TABLES "
@@ -22,7 +22,7 @@ std::string Draw(const char* things)
                        "0 BLOCK 2 stick 10 1 20 0 0 LINE 8 0 62 0 10 1 20 0 11 2 21 0 0 ENDBLK "
                        "0 BLOCK 2 Tree 0 INSERT 2 stick 62 0 10 0 20 1 0 ENDBLK 0 ENDSEC "
                        "0 SECTION 2 ENTITIES " +
-                       std::string(things) + " 0 ENDSEC 0 EOF ";
+                       std::string(things) + " 0 ENDSEC 0 EOF \x1A ";
     std::ranges::replace(text, ' ', '\n');
     return text;
 }
@@ -210,7 +210,7 @@ TEST_F(ModelTest, DrawingsTellWhatIsMissing)
     } cases[] = {
         {Draw("0 TEXT 1 Hello"), L"only text"},
         {Draw("0 LINE 11 1 0 3DSOLID 1 packed"), L"has solids"},
-        {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").size() - 6), L"ends too early"},
+        {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").find("EOF")), L"ends too early"},
     };
     const TempFolder folder;
     for (const auto& [text, message] : cases) {

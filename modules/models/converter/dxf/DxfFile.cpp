@@ -21,7 +21,8 @@ DXFFILE::DXFFILE(std::string_view text)
 {
     const char end = text.find('\n') == text.npos ? '\r' : '\n'; // as old Macs have it
     values.reserve(size_t(std::ranges::count(text, end)) / 2 + 1);
-    while (!text.empty()) {
+    // Behind the end may be blank lines, or the letter that ended files once.
+    while (!text.empty() && (entities.empty() || entities.back().kind != "EOF")) {
         const int code = ToNumber<int>(TakeLine(text, end));
         values.push_back({code, TakeLine(text, end)});
         const DXFVALUE* const next = &values.back() + 1;
