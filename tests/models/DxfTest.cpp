@@ -209,7 +209,12 @@ TEST_F(ModelTest, DrawingsTellWhatIsMissing)
         const wchar_t* message;
     } cases[] = {
         {Draw("0 TEXT 1 Hello"), L"only text"},
-        {Draw("0 LINE 11 1 0 3DSOLID 1 packed"), L"has solids"},
+        {Draw("0 LINE 11 1 0 3DSOLID 1 packed"), L"a.dxf has solids"},
+        {Draw("0 3DSOLID 1 packed"), L"a.dxf can't be loaded: it has solids"},
+        {Draw("0 LINE 11 1 0 ACAD_PROXY_ENTITY"), L"only other programs know"},
+        {Draw("0 LINE 11 1 0 AEC_WALL"), L"only other programs know"},
+        {Draw("0 LINE 11 1 0 ENDSEC 0 BLOCK 2 house 70 36 1 C:\\plans\\house.dwg 0 ENDBLK"),
+         L"can't be found or read: house.dwg"},
         {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").find("EOF")), L"ends too early"},
     };
     const TempFolder folder;

@@ -91,7 +91,7 @@ public:
             else if (entity.kind == "LAYER")
                 AddLayer(name, entity);
             else if (entity.kind == "BLOCK")
-                blocks[name] = {rest, entity.GetPoint(10)};
+                DefineBlock(name, entity, rest);
         }
         if (file.entities.empty() || file.entities.back().kind != "EOF")
             model.fault = MODEL_CUT;
@@ -101,6 +101,8 @@ public:
         showsPaper = !isDrawn; // some programs draw all on it
         if (showsPaper)
             Draw(drawing, pen);
+        if (hasMore && !isDrawn && !model.fault.empty())
+            throw std::runtime_error("it " + std::string(model.fault));
         if (!isDrawn)
             throw std::runtime_error(hasMore
                                          ? "it has only text or other things that can't be shown"
@@ -149,6 +151,17 @@ private:
         layer.material = GetMaterial(entity, 0, 0);
         layer.isOff = entity.Get(62) < 0;
         layer.isFrozen = entity.GetInt(70) & FROZEN;
+    }
+
+    void DefineBlock(std::string_view name, const ENTITY& entity, std::span<const ENTITY> rest)
+    {
+        constexpr int ATTACHED = 4, OVERLAID = 8; // another drawing
+        blocks[name] = {rest, entity.GetPoint(10)};
+        if (!(entity.GetInt(70) & (ATTACHED | OVERLAID)))
+            return;
+        const std::string_view path = entity.GetText(1);
+        model.missing.push_back(path.substr(path.find_last_of("/\\") + 1));
+        hasMore = true;
     }
 
     // 0 is that of things without a colour.
@@ -224,6 +237,8 @@ private:
         }
         if (kind == "3DSOLID" || kind == "BODY" || kind == "REGION" || kind.ends_with("SURFACE"))
             model.fault = "has solids that can't be read";
+        if (kind == "ACAD_PROXY_ENTITY" || kind.starts_with("AEC")) // walls, roads and the like
+            model.fault = "has things that only other programs know";
     }
 
     // Of the measured places, which only the program that writes sizes needs, too.
