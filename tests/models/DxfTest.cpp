@@ -188,6 +188,14 @@ TEST_F(ModelTest, ShapesOfDrawingsLieAboveThoseBeforeThem)
     EXPECT_THAT(widths, testing::ElementsAre(3, 2, 1));
 }
 
+TEST_F(ModelTest, FilledShapesOfDrawingsDontShine)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", Draw("0 SOLID 62 3 10 0 11 1 12 0 22 1"));
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    EXPECT_EQ(static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetFaceMaterial(0))->specularStrength, 0);
+}
+
 TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
 {
     const TempFolder folder;

@@ -164,17 +164,20 @@ private:
         hasMore = true;
     }
 
+    // Without highlights, which would make filled shapes pale.
+    uint32_t GetPaint(uint32_t color) { return looks.GetMaterial("", color << 8 | 0xFF, 0); }
+
     // 0 is that of things without a colour.
     uint32_t GetMaterial(const ENTITY& entity, uint32_t ofBlock, uint32_t ofLayer)
     {
         constexpr int OFBLOCK = 0, CONTRAST = 7, OFLAYER = 256;
         if (const std::string_view color = entity.GetText(420); !color.empty())
-            return looks.GetMaterial("", ToNumber<uint32_t>(color) << 8 | 0xFF);
+            return GetPaint(ToNumber<uint32_t>(color));
         const int number = Saturate<int>(std::abs(entity.Get(62, OFLAYER)));
         return number == OFBLOCK    ? ofBlock
                : number >= OFLAYER  ? ofLayer
                : number == CONTRAST ? 0
-                                    : looks.GetMaterial("", GetColor(number) << 8 | 0xFF);
+                                    : GetPaint(GetColor(number));
     }
 
     // Up to the end of the block or section.
@@ -253,9 +256,9 @@ private:
     // Of filled shapes: without a colour they are as dark as lines.
     PEN GetBrush(PEN pen)
     {
-        constexpr uint32_t BLACK = 0x000000FF;
+        constexpr uint32_t BLACK = 0;
         if (pen.material == 0)
-            pen.material = looks.GetMaterial("", BLACK);
+            pen.material = GetPaint(BLACK);
         pen.layer->lastShape = ++shapes;
         return pen;
     }
