@@ -16,7 +16,8 @@ constexpr POINT3D NONE(-1, -1, -1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
 // write it. Files have a line for each word.
 std::string Draw(const char* things)
 {
-    std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 0 ENDSEC 0 SECTION 2 TABLES "
+    std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 9 $DWGCODEPAGE 3 ANSI_1251 0 ENDSEC "
+                       "0 SECTION 2 TABLES "
                        "0 LAYER 2 Cut 62 1 0 LAYER 2 off 62 -3 0 LAYER 2 frozen 70 1 0 ENDSEC "
                        "0 SECTION 2 BLOCKS "
                        "0 BLOCK 2 stick 10 1 20 0 0 LINE 8 0 62 0 10 1 20 0 11 2 21 0 0 ENDBLK "
@@ -208,6 +209,18 @@ TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
         if (node->object.get() == &mesh)
             node->GetWorldMatrix(&world, 0);
     EXPECT_EQ(world.m[3][0] + mesh.points[0].x, 5400321.25);
+}
+
+TEST_F(ModelTest, LayersOfDrawingsHaveTheirNamesWhateverTheLetters)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", Draw("0 LINE 8 \xCF\xEB\xE0\xED 11 1 0 LINE 8 Стена 11 1 "
+                               "0 LINE 8 \\U+0416\\U+4E2Da 11 1"));
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    std::vector<std::string> names;
+    for (const TOBJ3D* const mesh : GetMeshes())
+        names.push_back(e3Narrow(mesh->name.GetBuffer()));
+    EXPECT_THAT(names, testing::UnorderedElementsAre("План", "Стена", "Ж中a"));
 }
 
 TEST_F(ModelTest, DrawingsTellWhatIsMissing)

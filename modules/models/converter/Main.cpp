@@ -15,6 +15,7 @@
 #include "gltf/GltfReader.h"
 #include "ifc/Ifc.h"
 #include "Keep.h"
+#include "Letters.h"
 #include "ModelFile.h"
 #include "obj/Obj.h"
 #include "printing/Amf.h"
@@ -26,7 +27,6 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
-#include <iconv.h>
 #include <new>
 #include <optional>
 #include <string>
@@ -77,16 +77,10 @@ std::span<const char> MapText()
     const std::string_view start(model.data(), std::min<size_t>(model.size(), 4));
     const bool isLittle = start.starts_with("\xFF\xFE") && start.ends_with('\0');
     const bool isBig = start.starts_with(std::string_view("\xFE\xFF\0", 3));
-    const iconv_t converter = isLittle || isBig ? iconv_open("UTF-8", "UTF-16") : iconv_t(-1);
-    if (converter == iconv_t(-1))
-        return model;
-    std::string text(model.size() / 2 * 3, 0);
-    char *from = const_cast<char*>(model.data()), *to = text.data();
-    size_t left = model.size(), room = text.size();
-    if (iconv(converter, &from, &left, &to, &room) == size_t(-1))
-        return model;
-    text.resize(text.size() - room);
-    return Keep(std::move(text));
+    if (isLittle || isBig)
+        if (auto text = ToUtf8({model.data(), model.size()}, "UTF-16"))
+            return Keep(std::move(*text));
+    return model;
 }
 
 MODEL Read(const std::string& name, const std::string& folder)

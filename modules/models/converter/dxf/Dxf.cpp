@@ -5,6 +5,8 @@
 #include "common/Meanwhile.h"
 #include "DxfCurves.h"
 #include "Files.h"
+#include "Keep.h"
+#include "Letters.h"
 #include "Limits.h"
 #include "Looks.h"
 #include "Protocol.h"
@@ -39,18 +41,20 @@ MATRIX Move(const VECTOR& way)
     return MATRIX::Translation(way, matrix);
 }
 
-// In metres, from the settings of the file.
+std::string_view GetSetting(const ENTITY& settings, std::string_view name)
+{
+    const auto place = std::ranges::find(settings.values, name, &DXFVALUE::text);
+    return settings.values.end() - place > 1 ? place[1].text : std::string_view();
+}
+
+// In metres.
 float GetUnit(const ENTITY& settings)
 {
     constexpr float UNITS[] = {0,     0.0254f, 0.3048f,  1609.344f, 0.001f,  0.01f,
                                1,     1000,    2.54e-8f, 2.54e-5f,  0.9144f, 1e-10f,
                                1e-9f, 1e-6f,   0.1f,     10,        100,     1e9f};
-    for (size_t i = 1; i < settings.values.size(); ++i)
-        if (settings.values[i - 1].text == "$INSUNITS")
-            if (const auto unit = Saturate<uint32_t>(settings.values[i].GetNumber());
-                unit < std::size(UNITS))
-                return UNITS[unit];
-    return 0;
+    const auto unit = Saturate<uint32_t>(ToNumber<double>(GetSetting(settings, "$INSUNITS")));
+    return unit < std::size(UNITS) ? UNITS[unit] : 0;
 }
 
 // Of colours with a number. 7 is what stands out from the background.
@@ -84,9 +88,10 @@ public:
             const ENTITY& entity = rest[0];
             rest = rest.subspan(1);
             const std::string_view name = entity.GetText(2);
-            if (entity.kind == "SECTION" && name == "HEADER")
+            if (entity.kind == "SECTION" && name == "HEADER") {
                 model.unit = GetUnit(entity);
-            else if (entity.kind == "SECTION" && name == "ENTITIES")
+                codePage = GetSetting(entity, "$DWGCODEPAGE");
+            } else if (entity.kind == "SECTION" && name == "ENTITIES")
                 drawing = rest;
             else if (entity.kind == "LAYER")
                 AddLayer(name, entity);
@@ -160,8 +165,29 @@ private:
         if (!(entity.GetInt(70) & (ATTACHED | OVERLAID)))
             return;
         const std::string_view path = entity.GetText(1);
-        model.missing.push_back(path.substr(path.find_last_of("/\\") + 1));
+        model.missing.push_back(GetShownName(path.substr(path.find_last_of("/\\") + 1)));
         hasMore = true;
+    }
+
+    // Older files have the letters of one code page, such as ANSI_1251, and all others as \U+0416.
+    std::string_view GetShownName(std::string_view name) const
+    {
+        constexpr std::string_view MARK = "\\U+";
+        constexpr size_t DIGITS = 4;
+        std::optional<std::string> text = ToUtf8(name, "UTF-8");
+        if (!text) {
+            const size_t number = codePage.find_last_not_of("0123456789") + 1;
+            text = ToUtf8(name, "CP" + std::string(codePage.substr(number)));
+        }
+        std::string shown = text.value_or(std::string(name));
+        for (size_t at = 0; (at = shown.find(MARK, at)) != shown.npos; ++at) {
+            const std::string digits = shown.substr(at + MARK.size(), DIGITS);
+            uint16_t letter = '?';
+            std::from_chars(digits.data(), digits.data() + digits.size(), letter, 16);
+            const char bytes[] = {char(letter >> 8), char(letter)};
+            shown.replace(at, MARK.size() + DIGITS, ToUtf8({bytes, 2}, "UTF-16BE").value_or("?"));
+        }
+        return Keep(std::move(shown));
     }
 
     // Without highlights, which would make filled shapes pale.
@@ -422,7 +448,7 @@ private:
             return;
         const VECTOR origin = GetOrigin(from);
         MODELNODE& node = model.nodes.emplace_back();
-        node.name = name;
+        node.name = GetShownName(name);
         node.parent = 0;
         node.mesh = uint32_t(model.meshes.size());
         std::copy_n(&origin.x, 3, node.matrix.m[3]);
@@ -433,7 +459,7 @@ private:
             return WithCleanZeros({float(at.x), float(at.y), float(at.z)});
         });
         MODELMESH& mesh = model.meshes.emplace_back();
-        mesh.name = name;
+        mesh.name = node.name;
         WELDER welder(mesh, points, {});
         auto first = uint32_t(from.size());
         for (size_t run = runs.size(); run-- > 0;) { // from above, too
@@ -460,6 +486,7 @@ private:
 
     std::map<std::string_view, BLOCK, BEFORE> blocks;
     std::map<std::string_view, LAYER, BEFORE> layers;
+    std::string_view codePage; // of names
     size_t inserted = 0, shapes = 0;
     bool isDrawn = false; // anything
     bool hasMore = false; // than can be drawn
