@@ -92,7 +92,7 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
          {7, 2, 0},
          NONE},
         {"0 POINT 10 1 20 2 0 POINT 10 3 20 4", 0, 0, {1, 2, 0}, {3, 4, 0}, NONE},
-        {"0 SOLID 230 -1 10 0 11 +1 12 0 22 1 13 1 23 1", 0, 1, {-1, 0, 0}, {0, 1, 0}, NONE},
+        {"0 SOLID 230 -1 10 0 11 +1,5 12 0 22 1 13 1 23 1", 0, 1, {-1.5f, 0, 0}, {0, 1, 0}, NONE},
         // An area with a hole, and one between an arc to the right and a line; then its other
         // points.
         {"0 HATCH 10 0 20 0 30 5 70 1 91 2 92 3 93 4 10 0 20 0 10 4 20 0 10 4 20 4 10 0 20 4 "

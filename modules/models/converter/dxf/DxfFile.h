@@ -9,6 +9,7 @@
 #include <charconv>
 #include <cmath>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,7 +17,13 @@ template<class Number> Number ToNumber(std::string_view text)
 {
     text.remove_prefix(text.starts_with('+'));
     Number number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
+    const char* const end = text.data() + text.size();
+    const char* const rest = std::from_chars(text.data(), end, number).ptr;
+    if (rest != end && *rest == ',') { // some programs write "1,5", as people do where they run
+        std::string usual(text);
+        usual[rest - text.data()] = '.';
+        return ToNumber<Number>(usual);
+    }
     return std::isfinite(double(number)) ? number : 0;
 }
 
