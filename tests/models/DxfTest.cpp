@@ -189,6 +189,19 @@ TEST_F(ModelTest, ShapesOfDrawingsLieAboveThoseBeforeThem)
     EXPECT_THAT(widths, testing::ElementsAre(3, 2, 1));
 }
 
+TEST_F(ModelTest, PointsOfDrawingsHaveTheirColours)
+{
+    const TempFolder folder;
+    folder.Write("a.dxf", Draw("0 POINT 10 0 0 POINT 62 3 10 1 0 POINT 62 5 10 2"));
+    ASSERT_TRUE(Load(folder.File("a.dxf")));
+    EXPECT_EQ(GetMeshes().size(), 2u); // scans have a million colours
+    constexpr POINT3D COLORS[] = {NONE, GREEN, BLUE};
+    for (const TOBJ3D* const mesh : GetMeshes())
+        for (uint32_t i = 0; i < mesh->pointcount; ++i)
+            EXPECT_EQ(mesh->colorpoints ? mesh->colorpoints[i] : NONE,
+                      COLORS[size_t(mesh->points[i].x)]);
+}
+
 TEST_F(ModelTest, FilledShapesOfDrawingsDontShine)
 {
     const TempFolder folder;

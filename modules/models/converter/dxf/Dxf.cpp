@@ -129,9 +129,10 @@ private:
         bool isOff = false;
         bool isFrozen = false; // also blocks on it with all that they have on other layers
         e3_LARGEARRAY<VECTOR> points;
-        std::vector<RUN> runs; // of the points
-        e3_LARGEARRAY<VECTOR> dots;
-        size_t lastShape = 0; // the number of the last filled one
+        std::vector<RUN> runs;            // of the points
+        e3_LARGEARRAY<VECTOR> dots[2];    // without and with colours
+        e3_LARGEARRAY<MODELCOLOR> colors; // of the latter
+        size_t lastShape = 0;             // the number of the last filled one
     };
 
     // Where and how things are drawn.
@@ -276,7 +277,9 @@ private:
         if (pen.layer == &layers["Defpoints"])
             return;
         isDrawn = true;
-        pen.layer->dots.push_back(pen.matrix * entity.GetPoint(10));
+        pen.layer->dots[pen.material != 0].push_back(pen.matrix * entity.GetPoint(10));
+        if (pen.material != 0)
+            pen.layer->colors.push_back({model.materials[pen.material].values[0].value});
     }
 
     // Of filled shapes: without a colour they are as dark as lines.
@@ -434,7 +437,8 @@ private:
         model.nodes.emplace_back();
         for (const auto* const layer : fromAbove) {
             AddNode(layer->first, layer->second.points, layer->second.runs);
-            AddNode(layer->first, layer->second.dots, {});
+            AddNode(layer->first, layer->second.dots[0], {});
+            AddNode(layer->first, layer->second.dots[1], {}, layer->second.colors);
         }
         if (model.nodes.size() == 2) {
             model.nodes.erase(model.nodes.begin());
@@ -442,7 +446,8 @@ private:
         }
     }
 
-    void AddNode(std::string_view name, std::span<const VECTOR> from, std::span<const RUN> runs)
+    void AddNode(std::string_view name, std::span<const VECTOR> from, std::span<const RUN> runs,
+                 const e3_LARGEARRAY<MODELCOLOR>& colors = {})
     {
         if (from.empty())
             return;
@@ -473,6 +478,8 @@ private:
                 welder.AddFace(corners, first + i - 1, material);
         }
         welder.EndFaces();
+        if (!colors.empty())
+            welder.AddChannel(mesh.colors, colors);
     }
 
     // Maps have large numbers, of which floats keep only metres. So any point amid them will do.
