@@ -441,6 +441,15 @@ TEST_F(IfcTest, NamesCanHaveAnyMarks)
     }
 }
 
+TEST_F(IfcTest, OneMissingBracketCostsOnePart)
+{
+    std::string part = MakePart(100, "#21", "IFCWALL");
+    part.erase(part.find(",$,$);") + 4, 1);
+    ASSERT_TRUE(Load(MakeBuilding(part + MakePart(200, "#21") + MakePart(300, "#21"))));
+    EXPECT_EQ(GetMeshes().size(), 2u);
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"is damaged")));
+}
+
 TEST_F(IfcTest, TellsOfShapesThatCantBeRead)
 {
     ASSERT_TRUE(

@@ -95,6 +95,7 @@ public:
             throw std::runtime_error(shapes.isPartial ? "its shapes are of kinds that can't be read"
                                                       : "the file holds no model");
         model.fault = file.isCut         ? MODEL_CUT
+                      : file.isDamaged   ? "is damaged"
                       : shapes.isPartial ? "has shapes that can't be read"
                                          : "";
     }

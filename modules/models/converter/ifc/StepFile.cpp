@@ -43,13 +43,14 @@ size_t Skip(std::string_view text, size_t at)
     return at;
 }
 
-// Where the letter stands outside of texts, comments and brackets, or the end.
+// Where the letter stands outside of texts, comments and brackets, or the end. A semicolon ends an
+// entity though a bracket is missing, so that only this one is lost.
 size_t Find(std::string_view text, char letter, size_t start)
 {
     int depth = 0;
     for (size_t i = start; i < text.size(); ++i) {
         const char next = text[i];
-        if (next == letter && depth <= 0)
+        if (next == letter && (depth <= 0 || letter == ';'))
             return i;
         if (next == '\'' || next == '/')
             i = Skip(text, i);
@@ -75,8 +76,7 @@ std::string RemoveComments(std::string_view text)
 STEPENTITY ReadEntity(std::string_view statement)
 {
     if (statement.find("/*") != statement.npos)
-        statement = Keep(RemoveComments(statement));
-    statement = Trim(statement);
+        statement = Trim(Keep(RemoveComments(statement)));
     const size_t equals = statement.find('='), open = statement.find('(');
     STEPENTITY entity;
     if (!statement.starts_with('#') || equals > open || !statement.ends_with(')'))
@@ -126,8 +126,11 @@ STEPFILE::STEPFILE(std::string_view text)
             text.npos;
     for (size_t start = 0, end; start < text.size(); start = end + 1) {
         end = Find(text, ';', start);
-        if (const STEPENTITY entity = ReadEntity(text.substr(start, end - start)); entity.number)
+        const std::string_view statement = Trim(text.substr(start, end - start));
+        if (const STEPENTITY entity = ReadEntity(statement); entity.number)
             entities.push_back(entity);
+        else
+            isDamaged |= statement.starts_with('#');
     }
     std::ranges::stable_sort(entities, {}, &STEPENTITY::number);
 }

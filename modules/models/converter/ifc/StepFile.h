@@ -34,6 +34,7 @@ public:
 
     std::vector<STEPENTITY> entities; // by their numbers
     bool isCut = false;               // the file ends too early
+    bool isDamaged = false;           // some entities can't be read
 };
 
 // All numbers of a list and of the lists in it, one after the other.
