@@ -425,13 +425,19 @@ TEST_F(IfcTest, CommentsStandAnywhere)
     EXPECT_NE(GetColor("IfcWall_/*Part"), POINT3D(-1, -1, -1));
 }
 
-// Whatever marks it has, no other part is lost.
-TEST_F(IfcTest, NamesCanHaveAnyMarks)
+// Whatever it has, no other part is lost.
+TEST_F(IfcTest, NamesCanHaveAnyLettersAndMarks)
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"''A'', ''B''", "'A', 'B'"}, {"Bob's", "Bob's"},        {"the 'old'", "the 'old'"},
-        {"\\S\\'x", "\xC2\xA7x"},     {"\\S\\''x", "\xC2\xA7x"}, {"\\S\\'", "\xC2\xA7"},
-        {"\\S\\''", "\xC2\xA7"}};
+        {"''A'', ''B''", "'A', 'B'"},
+        {"Bob's", "Bob's"},
+        {"the 'old'", "the 'old'"},
+        {"\\S\\'x", "\xC2\xA7x"},
+        {"\\S\\''x", "\xC2\xA7x"},
+        {"\\S\\'", "\xC2\xA7"},
+        {"\\S\\''", "\xC2\xA7"},
+        {"\\PE\\\\S\\0", "\xD0\x90"},
+        {"\\X2\\D83DDE00\\X0\\", "\xF0\x9F\x98\x80"}};
     for (const auto& [told, name] : cases) {
         scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
         ASSERT_TRUE(

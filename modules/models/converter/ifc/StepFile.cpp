@@ -1,6 +1,7 @@
 #include "StepFile.h"
 
 #include "Keep.h"
+#include "Letters.h"
 
 #include <algorithm>
 #include <cctype>
@@ -92,18 +93,6 @@ STEPENTITY ReadEntity(std::string_view statement)
     return entity;
 }
 
-void AddLetter(std::string& text, uint32_t code)
-{
-    if (code < 0x80) {
-        text += char(code);
-        return;
-    }
-    const int rest = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes behind the first
-    text += char(0xF0 << (3 - rest) | code >> 6 * rest);
-    for (int i = rest - 1; i >= 0; --i)
-        text += char(0x80 | (code >> 6 * i & 0x3F));
-}
-
 } // namespace
 
 STEPVALUES::STEPVALUES(std::string_view list)
@@ -164,10 +153,11 @@ double GetStepNumber(std::string_view value, double otherwise)
 }
 
 // Letters beyond ASCII have codes: \X\E4, \X2\00E400F6\X0\, \X4\0001F600\X0\, or \S\d, which is 128
-// more. Some programs write them as they are, in UTF-8 or Latin 1.
+// more, in the alphabet that \PA\ to \PI\ choose. Some programs write them as they are, in UTF-8 or
+// Latin 1.
 std::string GetStepText(std::string_view value)
 {
-    std::string text;
+    std::string text, alphabet = "ISO-8859-1";
     if (value.size() < 2 || value[0] != '\'')
         return text;
     value = value.substr(1, value.size() - 2);
@@ -176,24 +166,31 @@ std::string GetStepText(std::string_view value)
         value.remove_prefix(taken.size());
         return taken;
     };
-    const auto addCode = [&](size_t digits) {
-        uint32_t code = 0;
-        const std::string_view hex = take(digits);
+    const auto takeCode = [&] {
+        uint8_t code = 0;
+        const std::string_view hex = take(2);
         std::from_chars(hex.data(), hex.data() + hex.size(), code, 16);
-        AddLetter(text, code);
+        return char(code);
+    };
+    const auto add = [&](const std::string& letters, const std::string& encoding) {
+        text += ToUtf8(letters, encoding).value_or("?");
     };
     while (!value.empty()) {
         const bool isWide = value.starts_with("\\X2\\");
         if (isWide || value.starts_with("\\X4\\")) {
             take(4);
+            std::string letters;
             while (!value.empty() && value[0] != '\\')
-                addCode(isWide ? 4 : 8);
+                letters += takeCode();
             take(4);
+            add(letters, isWide ? "UTF-16BE" : "UTF-32BE");
         } else if (value.starts_with("\\X\\")) {
             take(3);
-            addCode(2);
+            add({takeCode()}, "ISO-8859-1");
         } else if (value.starts_with("\\S\\") && value.size() > 3) {
-            AddLetter(text, uint8_t(take(value.starts_with("\\S\\''") ? 5 : 4)[3]) + 0x80);
+            add({char(take(value.starts_with("\\S\\''") ? 5 : 4)[3] | 0x80)}, alphabet);
+        } else if (value.starts_with("\\P") && value.size() > 3 && value[3] == '\\') {
+            alphabet.back() = char(take(4)[2] - 'A' + '1');
         } else {
             text += take(value.starts_with("''") || value.starts_with("\\\\") ? 2 : 1)[0];
         }
