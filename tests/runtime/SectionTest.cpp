@@ -102,9 +102,13 @@ TEST_F(CrossSection, LeavesTheListsOfScriptsWithItsPlane)
 TEST_F(CrossSection, KnowsWhatScriptsDoWithItsPlane)
 {
     AddCube(1);
-    host.Run("scene.createClippingPlane()");
+    host.Run("scene.createClippingPlane().transform.translateInPlace(new Vector3(0, 0, 9))");
     Switch(true);
     EXPECT_EQ(Read().boxMax[2], 1);
+    host->Render();
+    MATRIX3D place;
+    scene->clipPlaneNode->GetMatrix(&place, false);
+    EXPECT_EQ(place.m[3][2], 0) << "it lies where the host has put it";
     told = 0;
     host.Run("scene.createClippingPlane().remove()");
     EXPECT_FALSE(Read().on);

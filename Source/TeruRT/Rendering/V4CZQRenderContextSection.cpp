@@ -135,6 +135,7 @@ void V4CZQRenderContext::PlaceSection()
     if (e3_NODE* const plane = scene->clipPlaneNode) {
         const MATRIX3D place = PlaneOf(crossSection);
         plane->SetMatrix(&place, false);
+        MoveUnkeyedController(*plane); // a script's, which would take it back
         scene->OnAnimate(
             scene->OnNodeMoved(plane)); // a new outline, and lenses that know the plane
     }
