@@ -159,10 +159,17 @@ TEST_F(Scene, ShowsTheDefaultLookAndBack)
     MATERIAL3D* const red = scene->CreateMaterial(0);
     POINT3D color(1, 0, 0), shown;
     red->SetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&color), e3_VALUE_POINT3D);
+    red->opacity = 0.5f;
+    red->Update(0);
+    const e3_PTR<TOBJ3D> glass = MakeCube(scene);
+    glass->SetMaterial(red);
+    Add()->SetObject(glass);
     for (const bool on : {true, true, false}) {
         scene->SetDefaultMaterial(on);
         red->GetParam(e3_PARAM_DIFFUSE, reinterpret_cast<e3_WORD>(&shown), e3_VALUE_POINT3D);
         EXPECT_EQ(shown == color, !on);
+        glass->UpdateGeometryCache(e3_CACHE_TRIANGLES, nullptr, nullptr, nullptr);
+        EXPECT_EQ(glass->firsttransparent, on ? -1 : 0) << "it is drawn as what it looks like";
     }
     scene->SetParam(SCENE_PARAM_DEFAULTMATERIALS, true, e3_VALUE_BOOL);
     scene->PostProcess(nullptr);

@@ -261,6 +261,7 @@ void TSCENE3D::SetDefaultMaterial(bool on)
     }
     if (!hasChanged)
         return;
+    UpdateMaterialTransparency(nullptr);
     sceneFlags |= SCENE_FLAG_MATERIALSSTALE;
     DoneSmoothGroups();
 }
