@@ -10,7 +10,7 @@ bool SURFACE::HasSameLook(const SURFACE& a, const SURFACE& b)
         return std::tie(s.layer, s.opacity, s.isLine, s.showsFront, s.showsBack, s.hasColors,
                         s.pattern, s.colorMap, s.metalMap, s.opacityMap, s.glowMap,
                         s.material.emissive, s.material.litBase, s.material.litDiffuse,
-                        s.material.litSpecular, s.material.phong);
+                        s.material.litSpecular, s.material.specular, s.material.phong);
     };
     return values(a) == values(b);
 }

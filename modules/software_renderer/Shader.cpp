@@ -62,8 +62,11 @@ FLOAT4 SHADER::At(float x, float y) const
     const float cubed = distance * distance * distance;
     if (surface->colorMap.texture) {
         FLOAT4 texel = surface->colorMap.At(at[0], at[1], colorDensity * cubed);
-        if (surface->metalMap.texture)
-            texel += GetMetal(surface->metalMap.At(at[0], at[1], colorDensity * cubed));
+        if (surface->metalMap.texture) {
+            const POINT3D& part = surface->material.specular;
+            texel += GetMetal(surface->metalMap.At(at[0], at[1], colorDensity * cubed) *
+                              FLOAT4{part.x, part.y, part.z});
+        }
         result *= texel;
     }
     if (const TEXTUREMAP& map = surface->glowMap; map.texture) {

@@ -386,9 +386,13 @@ TEST_F(SoftwareRenderer, MetalHasTheColorOfWhatItMirrors)
     Render();
     EXPECT_EQ(Pixel(60, 60) & WHITE, 0u) << "elsewhere it tells only of highlights";
     material->maps[MAP_SPECULAR].flags |= MAPFLAG_METAL;
+    material->specular = {1, 1, 1};
     Render();
     EXPECT_EQ(Pixel(60, 60) & WHITE, BLUE);
     EXPECT_EQ(Pixel(140, 60) & WHITE, RED);
+    material->specular = {};
+    Render();
+    EXPECT_EQ(Pixel(60, 60) & WHITE, 0u) << "the picture shows parts of this colour";
 }
 
 TEST_F(SoftwareRenderer, CornersColourTheirSurface)
