@@ -252,8 +252,9 @@ SURFACE SoftwareRenderer::Plain(LAYER layer, float opacity) const
 // Whether one looks through the section into what it has cut open.
 bool SoftwareRenderer::IsOpened(const TSCENE3D& shown) const
 {
+    const PLANE3D& plane = static_cast<const CAMERATRANSFORM*>(viewport->lens)->userPlane;
     return shown.clipPlaneNode &&
-           static_cast<const CAMERATRANSFORM*>(viewport->lens)->userPlane.Distance({}) < 0;
+           (viewport->lens->IsOrtho() ? plane.abc.z > 0 : plane.Distance({}) < 0);
 }
 
 int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)

@@ -601,6 +601,16 @@ TEST_F(SoftwareRenderer, LooksThroughTheBacksOfOneSidedMaterials)
     expect(100, ink, "what is cut open shows its inside");
     cut(1, 9);
     expect(100, skin, "the section is behind it");
+    cut(-1, -1);
+    expect(100, skin, "one stands beyond the section");
+    const auto setOrtho = [&](bool isOrtho) {
+        static_cast<e3_CAMERA*>(viewport->cameraNode->CastObject(e3_TYPE_CAMERA))
+            ->SetOrtho(isOrtho);
+        scene->UpdateScreen(SCREEN_VIEWCHANGED, viewport);
+    };
+    setOrtho(true);
+    expect(100, ink, "parallel views come from far away");
+    setOrtho(false);
     scene->SetParam(SCENE_PARAM_CLIPPLANE, false, e3_VALUE_BOOL);
 
     // Mirrored, each face still has its outside where it was.

@@ -73,7 +73,8 @@ public:
     TRIANGLEPICK(TOBJ3D& mesh, e3_HITTEST& pick, const MATRIX3D& world, const CUTPLANE* section,
                  bool isTwosided)
         : mesh(mesh), pick(pick), world(world), section(section), ray(pick.localRay),
-          isTwosided(isTwosided), isOpened(section && section->At(POINT3D(pick.ray.origin)) < 0),
+          isTwosided(isTwosided),
+          isOpened(section && section->IsBefore(pick.ray, pick.viewport->lens->IsOrtho())),
           isTolerant(pick.flags & e3_HIT_TOLERANCE), scale(GetScale(world)),
           tolerance(pick.tolerance / scale), miss(isTolerant ? pick.missDistance : 0)
     {

@@ -2,6 +2,7 @@
 
 #include "Graph/E3GCNode.h"
 #include "Scene/E3GCScene.h"
+#include "View/E3GCHitTest.h"
 
 CUTPLANE::CUTPLANE(const TSCENE3D& scene)
 {
@@ -25,4 +26,9 @@ bool CUTPLANE::TakesAll(const BOX3D& box, const MATRIX3D& world) const
         reach += std::abs(Dot(world.VectorTransform(edge), normal));
     }
     return At(world.PointTransform(middle)) + reach * ROUNDING < -thickness;
+}
+
+bool CUTPLANE::IsBefore(const RAY3D& ray, bool isParallel) const
+{
+    return isParallel ? Dot(normal, POINT3D(ray.direction)) > 0 : At(POINT3D(ray.origin)) < 0;
 }

@@ -7,6 +7,7 @@
 #include <cmath>
 
 class TSCENE3D;
+struct RAY3D;
 
 // In the world. It is taken from the node's matrix, because the square has no size when it was made
 // for an empty scene. What is nearer than the thickness lies in the plane: rounding would tear the
@@ -24,6 +25,9 @@ public:
     }
 
     bool TakesAll(const BOX3D& box, const MATRIX3D& world) const; // a box of an object
+
+    // Whether one looks through it into what it has cut open. Parallel rays come from far away.
+    bool IsBefore(const RAY3D& ray, bool isParallel) const;
 
     float thickness;
 

@@ -1,6 +1,7 @@
 // What the finders ask of a mesh.
 #include "Graph/E3GCMaterial.h"
 #include "Math/E3GCBoxTree.h"
+#include "Scene/E3GCCutPlane.h"
 #include "Scene/E3GCScene.h"
 #include "Tools/V4CMeasureGeometry.h"
 #include "Tools/V4CSnapFinders.h"
@@ -51,9 +52,10 @@ bool Pick::IsSeen() const
     if (!material || !material->IsOneSided() ||
         Dot(GetMeshFaceNormal(mesh, triangle), POINT3D(ray.direction)) > 0)
         return true;
-    TSCENE3D* const scene = node->scene; // one may look into what its section has opened
-    return scene && scene->clipPlaneNode &&
-           !scene->ClipPointByClipPlane(POINT3D(world.PointTransform(ray.origin)));
+    const TSCENE3D* const scene = node->scene; // one may look into what its section has opened
+    const RAY3D seen{world.PointTransform(ray.origin),
+                     world.VectorTransform(POINT3D(ray.direction))};
+    return scene && scene->clipPlaneNode && CUTPLANE(*scene).IsBefore(seen, depth == 0);
 }
 
 int GetFaceVertexIndex(const e3_MESH& mesh, int triangle, int corner)
