@@ -4,6 +4,7 @@
 
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace
@@ -46,13 +47,12 @@ protected:
     }
 
     // The clip's, which lasts two seconds.
-    void AddLayer(const std::string& mode, const std::string& isMuted = "0")
+    void AddLayer(const std::map<std::string, std::string>& values = {})
     {
         if (clip.empty())
             clip =
                 Add("AnimationStack", "clip", "", Properties({{"LocalStop", "92372316000"}}), "");
-        layer = Add("AnimationLayer", "", "", Properties({{"BlendMode", mode}, {"Mute", isMuted}}),
-                    clip);
+        layer = Add("AnimationLayer", "", "", Properties(values), clip);
     }
 
     // In the last layer, which is made when it is first needed. Keys have a second each.
@@ -61,10 +61,12 @@ protected:
               const std::string& still = "0")
     {
         if (layer.empty())
-            AddLayer("0");
+            AddLayer();
         const std::string move =
             Add("AnimationCurveNode", "", "", Properties({{"d|Y", still}}), layer);
+        const std::string earlier = std::exchange(links, "");
         Link(move, object, property);
+        links += earlier; // Maya names those of the last layer first
         Add("AnimationCurve", "", "",
             "KeyTime: *3 { a: 0,46186158000,92372316000 }\nKeyValueFloat: *3 { a: " + values +
                 " }\nKeyAttrFlags: *1 { a: " + way +
@@ -197,18 +199,24 @@ TEST_F(FbxTest, LayersAddUpOrReplaceOthers)
     for (const std::string& part : {added, replaced})
         Move(part, "Lcl Translation", "1,2,3");
     Move(added, "Lcl Scaling", "2,2,2", "d|X", "4", "1");
-    AddLayer("0");
+    AddLayer();
     Move(added, "Lcl Translation", "5,6,7");
     Move(added, "Lcl Scaling", "3,3,3", "d|X", "4", "1");
-    AddLayer("1");
+    AddLayer({{"ScaleAccumulationMode", "1"}, {"Weight", "50"}});
+    Move(added, "Lcl Translation", "4,4,4");
+    Move(added, "Lcl Scaling", "2,2,2");
+    AddLayer({{"BlendMode", "1"}});
     Move(replaced, "Lcl Translation", "5,6,7");
-    AddLayer("1", "1");
+    AddLayer({{"BlendMode", "2"}, {"Weight", "25"}});
+    Move(replaced, "Lcl Translation", "10,10,10");
+    AddLayer({{"BlendMode", "1"}, {"Mute", "1"}});
     Move(replaced, "Lcl Translation", "8,8,8");
     ASSERT_TRUE(LoadIt());
     const auto corners = GetCorners(1);
-    EXPECT_THAT(corners.at(0).at(0), IsNear(8, 0, 0));
-    EXPECT_THAT(corners.at(0).at(1), IsNear(14, 0, 0));
-    EXPECT_THAT(corners.at(1).at(0), IsNear(6, 0, 0));
+    EXPECT_THAT(corners.at(0).at(0), IsNear(10, 0, 0));
+    EXPECT_THAT(corners.at(0).at(1), IsNear(17, 0, 0));
+    EXPECT_THAT(corners.at(0).at(2), IsNear(10, 2, 0));
+    EXPECT_THAT(corners.at(1).at(0), IsNear(7, 0, 0));
 }
 
 TEST_F(FbxTest, CurvesWithoutKeysChangeNothing)

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <assimp/SceneCombiner.h>
 #include <cmath>
-#include <set>
 #include <tuple>
 
 namespace
@@ -139,15 +138,18 @@ private:
 
 // --- Clips
 
-// What a clip changes. Its layers add up, but scales are multiplied, and some layers replace
-// others.
+// What a clip changes. Its layers add up, but most multiply scales, and some replace others.
 struct MOTION {
     enum KIND : uint8_t { NUMBER, ANGLE, FACTOR };
 
     // What a layer says of a number. Without a curve it stands still.
-    void Add(const FBXOBJECT& move, std::string_view name, double& value, KIND kind, bool replaces)
+    void Add(const FBXOBJECT& move, std::string_view name, double& value, KIND kind,
+             const FBXLAYER& layer)
     {
-        replaces |= std::ranges::find(parts, &value, &PART::value) == parts.end();
+        const bool isFirst = std::ranges::find(parts, &value, &PART::value) == parts.end();
+        const bool replaces = isFirst || layer.replaces;
+        if (kind == FACTOR && layer.addsScales)
+            kind = NUMBER;
         const double still = move.node->GetProperty(name, replaces ? value : kind == FACTOR);
         const auto found = std::ranges::find_if(move.children, [&](const FBXOBJECT::CHILD& child) {
             return child.property == name && child.object->IsA("AnimationCurve");
@@ -155,22 +157,25 @@ struct MOTION {
         const bool hasCurve = found != move.children.end();
         hasCurves |= hasCurve;
         curves.emplace_back(hasCurve ? *found->object->node : FBXNODE(), still, kind == ANGLE);
-        parts.push_back({&value, kind, replaces});
+        const double weight = isFirst ? 1 : layer.weight;
+        parts.push_back({&value, kind, replaces ? 1 - weight : 1, weight});
     }
 
     void SetTime(double time) const
     {
         for (size_t i = 0; i < curves.size(); ++i) {
-            const auto& [value, kind, replaces] = parts[i];
+            const auto& [value, kind, kept, weight] = parts[i];
             const double own = curves[i].At(time);
-            *value = replaces ? own : kind == FACTOR ? *value * own : *value + own;
+            *value = kept == 0        ? own
+                     : kind == FACTOR ? std::pow(*value, kept) * std::pow(own, weight)
+                                      : *value * kept + own * weight;
         }
     }
 
     struct PART {
         double* value;
         KIND kind;
-        bool replaces;
+        double kept, weight; // how much earlier layers and this one count
     };
     std::vector<FBXCURVE> curves;
     std::vector<PART> parts; // of each curve
@@ -287,16 +292,21 @@ FBXREADER::CLIP FBXREADER::GetClip(const FBXOBJECT& stack) const
     std::vector<double> times;
     for (const FBXOBJECT* const layer : stack.GetAll("AnimationLayer")) {
         const FBXNODE& own = *layer->node;
-        const bool isOff = own.GetProperty("Mute", 0) != 0 || own.GetProperty("Weight", 100) == 0;
-        if (isOff && !clip.moves.empty()) // the first one counts all the same
+        const bool isMuted = own.GetProperty("Mute", 0) != 0;
+        const double weight = isMuted ? 0 : own.GetProperty("Weight", 100) / 100;
+        if (weight == 0 && !clip.layers.empty()) // the first one counts all the same
             continue;
-        for (const FBXOBJECT* const move : layer->GetAll(MOVE)) {
-            clip.moves.emplace(move, own.GetProperty("BlendMode", 0) != 0);
+        const std::vector<const FBXOBJECT*> moves = layer->GetAll(MOVE);
+        if (!moves.empty())
+            clip.layers.push_back({{moves.begin(), moves.end()},
+                                   own.GetProperty("BlendMode", 0) != 0,
+                                   own.GetProperty("ScaleAccumulationMode", 0) != 0,
+                                   weight});
+        for (const FBXOBJECT* const move : moves)
             if (clip.start >= clip.end) // it lasts from the first key to the last one
                 for (const FBXOBJECT* const curve : move->GetAll("AnimationCurve"))
                     std::ranges::copy((*curve->node)["KeyTime"].GetList(),
                                       std::back_inserter(times));
-        }
     }
     if (!times.empty()) {
         const auto [first, last] = std::ranges::minmax(times);
@@ -311,21 +321,19 @@ void FBXREADER::ImportTracks(uint32_t node, const CLIP& clip, MODELCLIP& to) con
     constexpr std::string_view AXES[] = {"d|X", "d|Y", "d|Z"};
     FBXPART part = GetPart(*parts[node]);
     MOTION motion;
-    bool isMoved = false;
-    for (const auto& [move, name] : parts[node]->children) {
-        const FBXPART::PROPERTY property = FBXPART::Find(name);
-        const auto found = clip.moves.find(move);
-        if (property == FBXPART::COUNT || found == clip.moves.end())
-            continue;
-        for (unsigned axis = 0; axis < 3; ++axis)
-            motion.Add(*move, AXES[axis], part.values[property][axis],
-                       property == FBXPART::ROTATION  ? MOTION::ANGLE
-                       : property == FBXPART::SCALING ? MOTION::FACTOR
-                                                      : MOTION::NUMBER,
-                       found->second);
-        isMoved = true;
-    }
-    if (!isMoved)
+    for (const FBXLAYER& layer : clip.layers)
+        for (const auto& [move, name] : parts[node]->children) {
+            const FBXPART::PROPERTY property = FBXPART::Find(name);
+            if (property == FBXPART::COUNT || !layer.moves.contains(move))
+                continue;
+            for (unsigned axis = 0; axis < 3; ++axis)
+                motion.Add(*move, AXES[axis], part.values[property][axis],
+                           property == FBXPART::ROTATION  ? MOTION::ANGLE
+                           : property == FBXPART::SCALING ? MOTION::FACTOR
+                                                          : MOTION::NUMBER,
+                           layer);
+        }
+    if (motion.curves.empty())
         return;
     std::vector<MODELKEY> positions, rotations, scales;
     for (const double time : FBXCURVE::GetTimes(motion.curves, clip.start, clip.end)) {
@@ -346,11 +354,11 @@ void FBXREADER::ImportBlends(uint32_t node, const CLIP& clip, size_t shapes, MOD
     std::vector<CHANNEL> channels = GetChannels(*parts[node]);
     const std::vector<float> still = GetWeights(channels);
     MOTION motion;
-    for (CHANNEL& channel : channels)
-        for (const auto& [move, property] : channel.object->children)
-            if (const auto found = clip.moves.find(move); found != clip.moves.end())
-                motion.Add(*move, "d|DeformPercent", channel.percent, MOTION::NUMBER,
-                           found->second);
+    for (const FBXLAYER& layer : clip.layers)
+        for (CHANNEL& channel : channels)
+            for (const auto& [move, property] : channel.object->children)
+                if (layer.moves.contains(move))
+                    motion.Add(*move, "d|DeformPercent", channel.percent, MOTION::NUMBER, layer);
     if (!motion.hasCurves || still.size() != shapes)
         return;
     std::vector<float> times, weights;
@@ -375,9 +383,10 @@ void FBXREADER::ImportClips(MODEL& model) const
         clip.name = GetName(stack);
         clip.duration = float(from.end - from.start);
         std::set<uint32_t> moved;
-        for (const auto& [move, replaces] : from.moves)
-            for (auto [its, end] = nodes.equal_range(move); its != end; ++its)
-                moved.insert(its->second);
+        for (const FBXLAYER& layer : from.layers)
+            for (const FBXOBJECT* const move : layer.moves)
+                for (auto [its, end] = nodes.equal_range(move); its != end; ++its)
+                    moved.insert(its->second);
         for (const uint32_t node : moved) {
             ImportTracks(node, from, clip);
             if (const uint32_t mesh = model.nodes[node].mesh; mesh != MODEL_NONE)

@@ -7,6 +7,8 @@
 
 #include <assimp/scene.h>
 #include <map>
+#include <set>
+#include <vector>
 
 struct FBXOBJECT {
     struct CHILD {
@@ -19,6 +21,12 @@ struct FBXOBJECT {
 
     const FBXNODE* node = nullptr; // null if the file lacks it
     std::vector<CHILD> children;
+};
+
+struct FBXLAYER {                     // of a clip
+    std::set<const FBXOBJECT*> moves; // each has the curves of a property
+    bool replaces, addsScales;        // what earlier layers say
+    double weight;                    // 1: it counts whole
 };
 
 class FBXREADER
@@ -36,8 +44,7 @@ public:
 private:
     struct CLIP {
         double start = 0, end = 0; // seconds
-        // Each has the curves of a property; whether they replace those of earlier layers.
-        std::map<const FBXOBJECT*, bool> moves;
+        std::vector<FBXLAYER> layers;
     };
 
     FBXPART GetPart(const FBXOBJECT& object) const;
