@@ -1028,7 +1028,8 @@ TEST_F(BadModel, IsRefusedWhenOnePartNeedsTooMuchMemory)
 // What there is may still be of use.
 TEST_F(BadModel, OpensWithAWarningWhenAPartIsMissing)
 {
-    const std::string building = ReadAll(MODELS + "IFC/AC14-FZK-Haus.ifc").substr(0, 100'000);
+    std::string building = ReadAll(MODELS + "IFC/AC14-FZK-Haus.ifc");
+    building.resize(building.find('\n', 100'000)); // between two entities
     folder.Write("cut.ifc", building);
     folder.Write("whole.ifc", building + "\nENDSEC;\nEND-ISO-10303-21;\n");
     folder.Write("cut.stl", ReadAll(MODELS + "STL/Spider_binary.stl").substr(0, 50'000));
