@@ -331,7 +331,7 @@ void OpenFiles(const std::vector<std::string>& paths)
             errors += (errors.empty() ? "" : "\n") + error;
     }
     if (errorCount > MOSTERRORS)
-        errors += "\nThe console (F4) tells more.";
+        errors += "\n… and " + std::to_string(errorCount - MOSTERRORS) + " more.";
     if (hasModel)
         LookFrom(V4E_VIEW_NONE); // now all of them fit
     if (!errors.empty())

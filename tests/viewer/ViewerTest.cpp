@@ -1038,6 +1038,7 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     EXPECT_EQ(model->GetNumNodes(), count); // the boxes aren't added to the older model
     OpenFiles(std::vector<std::string>(100, folder.File("missing.obj"))); // such as a whole folder
     EXPECT_LT(std::ranges::count(Notice(), '\n'), 10);
+    EXPECT_TRUE(Notice().ends_with("and 95 more.")) << Notice();
 }
 
 TEST_F(Viewer, ShowsAllModelsThatAreOpenedTogether)
