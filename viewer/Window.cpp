@@ -246,7 +246,8 @@ void Dropped(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
                 paths.push_back(path);
                 g_free(path);
             }
-        OpenFiles(paths);
+        if (!gtk_grab_get_current()) // else a dialog asks about the shown model
+            OpenFiles(paths);
         g_strfreev(static_cast<char**>(uris));
         return FALSE;
     };

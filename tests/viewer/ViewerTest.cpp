@@ -1041,6 +1041,30 @@ TEST_F(Viewer, SaysWhatIsWrongWithAFileAndKeepsTheModel)
     EXPECT_TRUE(Notice().ends_with("and 95 more.")) << Notice();
 }
 
+TEST_F(Viewer, OpensDroppedFilesUnlessADialogAsksAboutTheModel)
+{
+    V4CRuntimeInstance* const shown = model;
+    const auto drop = [&] {
+        GtkSelectionData data{};
+        data.display = gdk_display_get_default();
+        data.target = gdk_atom_intern("text/uri-list", FALSE);
+        std::string uri = "file://" + folder.File("boxes.obj");
+        char* uris[] = {uri.data(), nullptr};
+        gtk_selection_data_set_uris(&data, uris);
+        g_signal_emit_by_name(window, "drag-data-received", nullptr, 0, 0, &data, 0, 0);
+        g_free(data.data);
+        Settle();
+    };
+    GtkWidget* const dialog =
+        gtk_dialog_new_with_buttons("", GTK_WINDOW(window), GTK_DIALOG_MODAL, nullptr, nullptr);
+    gtk_widget_show(dialog);
+    drop();
+    EXPECT_EQ(model, shown);
+    gtk_widget_destroy(dialog);
+    drop();
+    EXPECT_NE(model, shown);
+}
+
 TEST_F(Viewer, ShowsAllModelsThatAreOpenedTogether)
 {
     folder.Write("far.obj", "v 100 0 0\nv 101 0 0\nv 100 1 0\nf 1 2 3\n");
