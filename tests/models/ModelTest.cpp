@@ -1052,6 +1052,38 @@ TEST_F(BadModel, OpensWithAWarningWhenAPartIsMissing)
                              L"warning:move.fbx is damaged: parts of the model may be missing"));
 }
 
+// Of short ones Assimp would make up the rest, and refuse long ones.
+TEST_F(BadModel, ShowsWhatIsThereOfAScanThatWasCopiedInPart)
+{
+    const std::string text = ReadAll(MODELS + "PLY/cube.ply");
+    const std::string binary = ReadAll(MODELS + "PLY/cube_binary.ply");
+    std::string scan = "ply\nformat binary_little_endian 1.0\nelement vertex 900000\n"
+                       "property float x\nproperty float y\nproperty float z\nend_header\n";
+    for (int i = 0; i < 200'000; ++i) {
+        const POINT3D point(float(i), 1, 2);
+        scan.append(reinterpret_cast<const char*>(&point), sizeof point);
+    }
+    const struct {
+        std::string file;
+        uint32_t points, faces;
+        bool isCut;
+    } rows[] = {
+        {text.substr(0, text.size() - 1), 8, 6, false}, // some programs write no last end of line
+        {text.substr(0, 300), 8, 3, true},
+        {binary.substr(0, binary.size() - 1), 8, 11, true},
+        {scan, 200'000, 0, true},
+    };
+    for (const auto& [file, points, faces, isCut] : rows) {
+        folder.Write("scan.ply", file);
+        scene.reset(new TSCENE3D(nullptr));
+        context.messages.clear();
+        ASSERT_TRUE(Load(folder.File("scan.ply"))) << file.size();
+        EXPECT_EQ(GetMeshes().at(0)->pointcount, points) << file.size();
+        EXPECT_EQ(GetMeshes().at(0)->facecount, faces) << file.size();
+        EXPECT_EQ(context.messages.size(), isCut) << file.size();
+    }
+}
+
 TEST_F(BadModel, DamageHarmsNeitherHostNorScene)
 {
     Random15 random;

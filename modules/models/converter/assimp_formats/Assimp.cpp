@@ -155,7 +155,7 @@ MODEL ReadWithAssimp(std::span<const char> file, const std::string& name, const 
     if (type == "dae")
         collada = ReadCollada(file);
     const std::span<const char> mended = type == "dae"   ? collada.text
-                                         : type == "ply" ? MendPly(file)
+                                         : type == "ply" ? MendPly(file, model.fault)
                                                          : file;
     if (type == "fbx")
         Assimp::DefaultLogger::create("", Assimp::Logger::NORMAL, 0)

@@ -4,7 +4,8 @@
 #include <assimp/scene.h>
 #include <span>
 
-std::span<const char> MendPly(std::span<const char> ply);
+// The fault tells whether a part of the file is missing.
+std::span<const char> MendPly(std::span<const char> ply, std::string_view& fault);
 
 // Strips of triangles, which scanners write, come as one face each.
 void CutStrips(const aiScene& scene, std::span<const char> mended);
