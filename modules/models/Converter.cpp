@@ -186,7 +186,11 @@ bool CONVERTER::Wait(e3_STREAM* stream, e3_CONTEXT* context, double seconds)
             const ssize_t count = read(progress, &percent, 1);
             if (count == 0) {
                 isRunning = false;
-                error = "it is damaged";
+                siginfo_t status = {};
+                waitid(P_PID, process, &status, WEXITED | WNOWAIT);
+                error = status.si_code == CLD_KILLED && status.si_status == SIGKILL
+                            ? "it needs too much memory" // the system's way when memory is short
+                            : "it is damaged";
                 return false;
             }
             if (count == 1 && percent == CONVERTER_DONE) {

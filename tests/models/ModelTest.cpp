@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
@@ -1138,12 +1139,20 @@ TEST_F(BadModel, NodesCanBeNestedTooDeep)
     }
 }
 
-TEST_F(BadModel, TheHostStopsALoad)
+class LongModel : public BadModel
 {
-    std::string text = "v 0 0 0\nv 1 0 0\nv 0 1 0\n";
-    for (int i = 0; i < 1000000; ++i)
-        text += "f 1 2 3\n";
-    folder.Write("long.obj", text);
+protected:
+    LongModel()
+    {
+        std::string text = "v 0 0 0\nv 1 0 0\nv 0 1 0\n";
+        for (int i = 0; i < 1000000; ++i)
+            text += "f 1 2 3\n";
+        folder.Write("long.obj", text);
+    }
+};
+
+TEST_F(LongModel, IsStoppedByTheHost)
+{
     context.SetStopProc(
         [](e3_CONTEXT* asked, e3_WORD) -> uint32_t {
             return asked->interruptFlags = e3_INTERRUPT_STOP;
@@ -1152,6 +1161,20 @@ TEST_F(BadModel, TheHostStopsALoad)
     EXPECT_FALSE(Load(folder.File("long.obj")));
     EXPECT_TRUE(IsUntouched());
     EXPECT_TRUE(context.messages.empty()); // the host knows why
+}
+
+TEST_F(LongModel, IsNotCalledDamagedWhenTheSystemIsShortOfMemory)
+{
+    context.SetStopProc(
+        [](e3_CONTEXT*, e3_WORD) -> uint32_t { // ends the reader as the system does
+            pid_t reader = 0;
+            if (std::ifstream("/proc/thread-self/children") >> reader)
+                kill(reader, SIGKILL);
+            return 0;
+        },
+        0);
+    EXPECT_FALSE(Load(folder.File("long.obj")));
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"too much memory")));
 }
 
 } // namespace
