@@ -317,6 +317,28 @@ TEST_F(IfcTest, HolesGoThroughTheLayersOfWalls)
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 5.625, 1e-5);
 }
 
+// They meet in the middle of the wall.
+TEST_F(IfcTest, HolesOfTwoBodiesAreOpen)
+{
+    ASSERT_TRUE(Load(MakeBuilding(
+        MakePart(100, "#21", "IFCWALL") + MakePart(200, "#210", "IFCOPENINGELEMENT") +
+        "#210=IFCMAPPEDITEM(#211,#212);#211=IFCREPRESENTATIONMAP(#4,#213);"
+        "#212=IFCCARTESIANTRANSFORMATIONOPERATOR3D($,$,#5,1.,$);"
+        "#213=IFCSHAPEREPRESENTATION(#2,'Body','x',(#214,#215));#214=IFCBLOCK(#4,0.5,9.,1.);"
+        "#215=IFCBLOCK(#216,0.5,9.,1.);#216=IFCAXIS2PLACEMENT3D(#217,$,$);"
+        "#217=IFCCARTESIANPOINT((0.,-9.,0.));#220=IFCRELVOIDSELEMENT(" +
+        Id(220) + ",$,$,$,#100,#200);")));
+    ASSERT_EQ(GetMeshes().size(), 1u);
+    const TOBJ3D& wall = *GetMeshes()[0];
+    EXPECT_NEAR(GetVolume(wall), 5.5, 1e-5);
+    for (uint32_t i = 0; i < wall.facecount; ++i) {
+        const auto getY = [&](int corner) {
+            return std::abs(wall.points[wall.faces[i][corner]].y);
+        };
+        EXPECT_GT(getY(0) + getY(1) + getY(2), 0.4) << "a face closes the hole";
+    }
+}
+
 TEST_F(IfcTest, FacadesHaveAThousandWindows)
 {
     constexpr int ROWS = 32, FIRST = 1000, ENTITIES = 10; // of each hole

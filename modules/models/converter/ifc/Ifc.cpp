@@ -404,9 +404,8 @@ private:
         const STEPVALUES values = opening.Split();
         const MATRIX toPart = MATRIX(place).Inverse() * GetPlace(values[PLACE]);
         for (const STEPENTITY* const shape : GetShapes(values[SHAPE]))
-            for (const STEPENTITY* const item : shapes.GetItems(*shape)) {
-                SOLID own, hole;
-                shapes.Add(own, *item);
+            for (const SOLID& own : shapes.GetBodies(*shape)) {
+                SOLID hole;
                 hole.Add(own, toPart);
                 if (!hole.faces.empty())
                     shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole));

@@ -37,6 +37,22 @@ void IFCSHAPES::AddItems(SOLID& solid, const STEPENTITY& shape, uint32_t level)
         Add(solid, *item, level);
 }
 
+std::vector<SOLID> IFCSHAPES::GetBodies(const STEPENTITY& shape, uint32_t level)
+{
+    std::vector<SOLID> bodies;
+    for (const STEPENTITY* const item : GetItems(shape)) {
+        if (item->kind != "IFCMAPPEDITEM") {
+            Add(bodies.emplace_back(), *item, level);
+            continue;
+        }
+        CheckParts(level, ++count);
+        const MAPPED mapped = GetMapped(*item);
+        for (const SOLID& body : GetBodies(mapped.shape, level + 1))
+            bodies.emplace_back().Add(body, mapped.place);
+    }
+    return bodies;
+}
+
 void IFCSHAPES::AddSolid(SOLID& solid, const STEPENTITY& item, uint32_t level)
 {
     const std::string_view kind = item.kind;

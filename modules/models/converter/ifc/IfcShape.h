@@ -20,6 +20,9 @@ public:
     }
     void AddItems(SOLID& solid, const STEPENTITY& shape, uint32_t level = 0);
 
+    // One by one, also of shapes in it: as one, they would leave a wall where they touch.
+    std::vector<SOLID> GetBodies(const STEPENTITY& shape, uint32_t level = 0);
+
     // An item can be a whole shape, which stands in many places.
     struct MAPPED {
         const STEPENTITY& shape;
