@@ -92,6 +92,20 @@ protected:
         return volume / 6;
     }
 
+    static double GetArea(const TOBJ3D& mesh)
+    {
+        double area = 0;
+        for (uint32_t i = 0; i < mesh.facecount; ++i) {
+            const int size = mesh.fixedfacesize > 0 ? mesh.fixedfacesize : mesh.facesizes[i];
+            const auto get = [&](int corner) { return mesh.points[mesh.faces[i][corner]]; };
+            POINT3D normal;
+            for (int corner = 2; corner < size; ++corner)
+                normal += Cross(get(corner - 1) - get(0), get(corner) - get(0));
+            area += normal.Length() / 2;
+        }
+        return area;
+    }
+
     POINT3D GetColor(const std::string& name, uint32_t face = 0) const
     {
         for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList)) {
@@ -223,6 +237,43 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
          "#103=IFCBLOCK(#104,0.2,0.2,1.);#104=IFCAXIS2PLACEMENT3D(#105,$,$);"
          "#105=IFCCARTESIANPOINT((0.,0.,1.));",
          1.68},
+        {"differences whose faces lie in the same planes",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#105);"
+         "#101=IFCBOOLEANRESULT(.DIFFERENCE.,#102,#104);"
+         "#102=IFCBOOLEANRESULT(.DIFFERENCE.,#103,#106);#103=IFCBLOCK(#4,6.,6.,6.);"
+         "#104=IFCBLOCK(#107,1.,2.,2.);#107=IFCAXIS2PLACEMENT3D(#108,$,$);"
+         "#108=IFCCARTESIANPOINT((5.,4.,4.));#105=IFCBLOCK(#109,1.,5.,1.);"
+         "#109=IFCAXIS2PLACEMENT3D(#110,$,$);#110=IFCCARTESIANPOINT((5.,1.,4.));"
+         "#106=IFCBLOCK(#111,2.,2.,2.);#111=IFCAXIS2PLACEMENT3D(#112,$,$);"
+         "#112=IFCCARTESIANPOINT((3.,2.,2.));",
+         201},
+        {"difference from a body that leans a bit",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#104);#101=IFCEXTRUDEDAREASOLID(#20,#102,#6,3.);"
+         "#102=IFCAXIS2PLACEMENT3D(#5,#6,#103);#103=IFCDIRECTION((1.,0.00001,0.));"
+         "#104=IFCBLOCK(#105,0.4,1.,2.);#105=IFCAXIS2PLACEMENT3D(#106,$,$);"
+         "#106=IFCCARTESIANPOINT((-0.2,-0.5,0.5));",
+         5.2},
+        {"differences side by side that lean a bit",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#102);"
+         "#101=IFCBOOLEANRESULT(.DIFFERENCE.,#103,#104);#103=IFCBLOCK(#4,2.,1.,3.);"
+         "#104=IFCBLOCK(#105,1.,1.,1.5);#105=IFCAXIS2PLACEMENT3D(#106,$,#107);"
+         "#106=IFCCARTESIANPOINT((1.5,0.,1.));#107=IFCDIRECTION((1.,0.0005,0.));"
+         "#102=IFCBLOCK(#108,1.5,1.,1.5);#108=IFCAXIS2PLACEMENT3D(#109,$,#107);"
+         "#109=IFCCARTESIANPOINT((0.,0.,1.));",
+         3},
+        {"difference of a body with a face the wrong way round",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#21,#101);"
+         "#101=IFCPOLYGONALFACESET(#30,.T.,(#32,#33,#102,#35,#36,#37),(2,3,4,5,6,7,8,9));"
+         "#102=IFCINDEXEDPOLYGONALFACE((5,6,2,1));",
+         5.5},
+        {"difference of a profile that crosses itself",
+         "#100=IFCBOOLEANRESULT(.DIFFERENCE.,#101,#102);#101=IFCBLOCK(#4,190.,12.,300.);"
+         "#102=IFCEXTRUDEDAREASOLID(#103,#106,#6,12.);"
+         "#103=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#104);#104=IFCINDEXEDPOLYCURVE(#105,$,$);"
+         "#105=IFCCARTESIANPOINTLIST2D(((0.,0.),(2.53,0.),(1.91,2.45),(0.0021,-0.0046)));"
+         "#106=IFCAXIS2PLACEMENT3D(#107,#108,#109);#107=IFCCARTESIANPOINT((93.4,0.,0.));"
+         "#108=IFCDIRECTION((0.,1.,0.));#109=IFCDIRECTION((0.61454,0.,0.78889));",
+         683963},
         {"intersection", "#100=IFCBOOLEANRESULT(.INTERSECTION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);",
          0.375},
         {"union", "#100=IFCBOOLEANRESULT(.UNION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);", 6.75},
@@ -317,25 +368,30 @@ TEST_F(IfcTest, HolesGoThroughTheLayersOfWalls)
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 5.625, 1e-5);
 }
 
-// They meet in the middle of the wall.
-TEST_F(IfcTest, HolesOfTwoBodiesAreOpen)
+TEST_F(IfcTest, HolesAreOpen)
 {
-    ASSERT_TRUE(Load(MakeBuilding(
-        MakePart(100, "#21", "IFCWALL") + MakePart(200, "#210", "IFCOPENINGELEMENT") +
-        "#210=IFCMAPPEDITEM(#211,#212);#211=IFCREPRESENTATIONMAP(#4,#213);"
-        "#212=IFCCARTESIANTRANSFORMATIONOPERATOR3D($,$,#5,1.,$);"
-        "#213=IFCSHAPEREPRESENTATION(#2,'Body','x',(#214,#215));#214=IFCBLOCK(#4,0.5,9.,1.);"
-        "#215=IFCBLOCK(#216,0.5,9.,1.);#216=IFCAXIS2PLACEMENT3D(#217,$,$);"
-        "#217=IFCCARTESIANPOINT((0.,-9.,0.));#220=IFCRELVOIDSELEMENT(" +
-        Id(220) + ",$,$,$,#100,#200);")));
-    ASSERT_EQ(GetMeshes().size(), 1u);
-    const TOBJ3D& wall = *GetMeshes()[0];
-    EXPECT_NEAR(GetVolume(wall), 5.5, 1e-5);
-    for (uint32_t i = 0; i < wall.facecount; ++i) {
-        const auto getY = [&](int corner) {
-            return std::abs(wall.points[wall.faces[i][corner]].y);
-        };
-        EXPECT_GT(getY(0) + getY(1) + getY(2), 0.4) << "a face closes the hole";
+    const struct {
+        const char* name;
+        std::string entities; // #210 is the hole
+    } cases[] = {
+        {"of two bodies that meet in the wall",
+         "#210=IFCMAPPEDITEM(#211,#212);#211=IFCREPRESENTATIONMAP(#4,#213);"
+         "#212=IFCCARTESIANTRANSFORMATIONOPERATOR3D($,$,#5,1.,$);"
+         "#213=IFCSHAPEREPRESENTATION(#2,'Body','x',(#214,#215));#214=IFCBLOCK(#4,0.5,9.,1.);"
+         "#215=IFCBLOCK(#216,0.5,9.,1.);#216=IFCAXIS2PLACEMENT3D(#217,$,$);"
+         "#217=IFCCARTESIANPOINT((0.,-9.,0.));"},
+        {"but for a film that leans",
+         "#210=IFCBLOCK(#211,0.5,1.1,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,#213);"
+         "#212=IFCCARTESIANPOINT((0.,-0.60002,0.));#213=IFCDIRECTION((1.,0.00001,0.));"},
+    };
+    for (const auto& [name, entities] : cases) {
+        scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(MakeBuilding(MakePart(100, "#21", "IFCWALL") +
+                                      MakePart(200, "#210", "IFCOPENINGELEMENT") + entities +
+                                      "#220=IFCRELVOIDSELEMENT(" + Id(220) + ",$,$,$,#100,#200);")))
+            << name;
+        ASSERT_EQ(GetMeshes().size(), 1u) << name;
+        EXPECT_NEAR(GetArea(*GetMeshes()[0]), 23, 0.01) << name;
     }
 }
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <iterator>
 #include <utility>
 
 namespace
@@ -54,14 +53,15 @@ struct BOX {
     }
 };
 
-bool IsConvex(std::span<const VECTOR> face)
+bool IsFlatAndConvex(std::span<const VECTOR> face, double rounding)
 {
     constexpr double NOTHING = 1e-9;
     const VECTOR normal = GetNormal(face);
     for (size_t i = 0; i < face.size(); ++i) {
         const VECTOR &a = face[i], &b = face[(i + 1) % face.size()],
                      &c = face[(i + 2) % face.size()];
-        if (((b - a) ^ (c - b)) * normal < -NOTHING * normal.SquareLength())
+        if (((b - a) ^ (c - b)) * normal < -NOTHING * normal.SquareLength() ||
+            std::abs((a - face[0]) * normal) > rounding * normal.Length())
             return false;
     }
     return true;
@@ -93,106 +93,168 @@ std::vector<PATH> CutIntoTriangles(const std::vector<PATH>& contours)
     return triangles;
 }
 
-// A face of several corners can be bent inwards.
-std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face)
+// A face of several corners can be bent, or bent inwards.
+std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face, double rounding)
 {
     std::vector<PATH> parts{PATH(face.begin(), face.end())};
-    return IsConvex(face) ? parts : CutIntoTriangles(parts);
+    return IsFlatAndConvex(face, rounding) ? parts : CutIntoTriangles(parts);
 }
 
-// A solid as a binary space partition: each node has the plane of a face, and divides what the
-// nodes above leave to it into what lies before this plane and what lies behind it. A face that
-// sinks through the tree is cut by these planes. Each piece ends where no node follows: before the
-// last plane it is outside of the solid, behind it inside.
-class TREE
+// How bodies cut each other: each face is cut by the planes of those faces of the other body that
+// lie near it. A line through each piece then tells, by the faces that it meets, whether the piece
+// lies inside.
+//
+// Only what lies in a plane but for rounding counts as lying in it. So both bodies are cut along
+// the same lines, however little their faces lean against each other, and no gaps open. Corners
+// that nearly touch the other body are moved there beforehand, or thin films would stay.
+class BODY
 {
 public:
-    // Of what matters to the other solid. Lengths up to nothing don't count.
-    TREE(const SOLID& solid, const BOX& box, const BOX& other, double nothing)
-        : box(box), nothing(nothing)
+    // Of the faces that matter to the other body, by its box. If that is known already, corners up
+    // to nothing away from its planes are moved into them.
+    BODY(SOLID& solid, const BOX& box, const BOX& otherBox, double nothing, const BODY* other)
+        : box(box), nothing(nothing),
+          rounding(ROUNDING * std::max({box.min.Length(), box.max.Length(), otherBox.min.Length(),
+                                        otherBox.max.Length()}))
     {
-        const BOX column = GetColumn(other);
-        std::vector<PATH> parts;
-        for (const SOLID::FACE& face : solid.faces)
-            if (const auto corners = solid.GetCorners(face); BOX(corners).Meets(column, 0))
-                for (PATH& part : CutIntoConvex(corners)) {
-                    CutOff(part, column);
-                    if (HasArea(part))
-                        parts.push_back(std::move(part));
-                }
-        isTooLarge = parts.size() > MOSTFACES;
-        if (!isTooLarge && !AreFlat(parts))
-            Build(std::move(parts));
-    }
-
-    bool IsNear(std::span<const VECTOR> face) const { return BOX(face).Meets(box, nothing); }
-
-    // Parts of a convex face. What lies in a face of the solid is outside, or inside if both look
-    // the same way and that is asked for.
-    void Cut(const PATH& face, bool sameIsInside, std::vector<PATH>& inside,
-             std::vector<PATH>& outside) const
-    {
-        struct STEP {
-            PATH face;
-            int node;
-        };
-        std::vector<STEP> steps{{face, nodes.empty() ? OUTSIDE : 0}};
-        while (!steps.empty()) {
-            STEP step = std::move(steps.back());
-            steps.pop_back();
-            if (step.node < 0) {
-                (step.node == INSIDE ? inside : outside).push_back(std::move(step.face));
+        // Lines go where the body reaches least beyond the other one, so that they meet few faces.
+        const VECTOR size = box.max - box.min, its = otherBox.max - otherBox.min;
+        for (int i = 0; i < 3; ++i)
+            line = its[i] * size[line] > its[line] * size[i] ? i : line;
+        BOX column = otherBox;
+        column.min[line] = -INFINITY;
+        column.max[line] = INFINITY;
+        for (const SOLID::FACE& face : solid.faces) {
+            const auto corners = std::span(solid.corners).subspan(face.first, face.size);
+            if (IsTooLarge() || !BOX(corners).Meets(column, nothing))
                 continue;
-            }
-            const NODE& node = nodes[step.node];
-            PATH front, back;
-            if (!Split(step.face, node.plane, front, back)) {
-                const bool isSame = GetNormal(step.face) * node.plane.normal > 0;
-                (isSame && sameIsInside ? back : front) = std::move(step.face);
-            }
-            if (HasArea(front))
-                steps.push_back({std::move(front), node.front});
-            if (HasArea(back))
-                steps.push_back({std::move(back), node.back});
+            if (other)
+                other->Attract(corners);
+            for (const PATH& part : CutIntoConvex(corners, rounding))
+                parts.push_back({part, GetPlane(part), BOX(part)});
         }
     }
 
-    bool isTooLarge = false;
+    bool IsTooLarge() const { return parts.size() > MOSTPARTS; }
+
+    // The faces of the other body that lie inside, or those outside. What lies in a face is
+    // outside, or inside if both look the same way and that is asked for. Faces that aren't cut
+    // stay whole.
+    SOLID GetPart(const SOLID& other, bool isInside, bool sameIsInside) const
+    {
+        SOLID result;
+        for (const SOLID::FACE& face : other.faces) {
+            const auto corners = other.GetCorners(face);
+            const bool isNear = BOX(corners).Meets(box, nothing);
+            if (!isNear && isInside)
+                continue;
+            std::vector<PATH> pieces[2]; // outside and inside
+            if (isNear)
+                for (const PATH& part : CutIntoConvex(corners, rounding))
+                    Cut(part, sameIsInside, pieces);
+            result.material = face.material;
+            if (pieces[!isInside].empty())
+                result.Add(corners);
+            else
+                for (const PATH& piece : pieces[isInside])
+                    result.Add(piece);
+        }
+        return result;
+    }
 
 private:
-    static constexpr size_t MOSTFACES = 5000; // else it takes long
-    static constexpr double MARGIN = 10;
-    static constexpr int OUTSIDE = -1, INSIDE = -2;
-    struct NODE {
+    static constexpr size_t MOSTPARTS = 5000; // else it takes long
+    static constexpr double ROUNDING = 1e-13; // of the farthest corner
+    struct PART {
+        PATH corners; // convex
         PLANE plane;
-        int front = OUTSIDE, back = INSIDE;
+        BOX box;
     };
 
-    bool HasArea(const PATH& face) const { return GetNormal(face).Length() > nothing * nothing; }
+    // First come the planes in which a point lies already. Each leaves fewer ways to the next ones.
+    void Attract(std::span<VECTOR> points) const
+    {
+        std::vector<VECTOR> taken;
+        for (VECTOR& point : points) {
+            taken.clear();
+            for (const double reach : {rounding, nothing})
+                for (const PART& part : parts) {
+                    const double height = part.plane.GetHeight(point);
+                    if (std::abs(height) > reach)
+                        continue;
+                    VECTOR way = part.plane.normal;
+                    for (const VECTOR& other : taken)
+                        way -= other * (way * other);
+                    const double length = way.Length();
+                    if (std::abs(height) + rounding > nothing * length) // too far this way
+                        continue;
+                    taken.push_back(way / length);
+                    point -= taken.back() * (height / length);
+                }
+        }
+    }
 
-    // False: the face lies in the plane, and stays. Else it may go whole to one side.
-    bool Split(PATH& face, const PLANE& plane, PATH& front, PATH& back) const
+    void Cut(const PATH& whole, bool sameIsInside, std::vector<PATH> (&pieces)[2]) const
+    {
+        struct STEP {
+            PATH face;
+            std::vector<const PART*> near; // may cut it
+        };
+        const VECTOR above = GetPlane(whole).normal * rounding;
+        std::vector<STEP> steps{{whole, {}}};
+        for (const BOX its(whole); const PART& part : parts)
+            if (part.box.Meets(its, nothing))
+                steps[0].near.push_back(&part);
+        while (!steps.empty()) {
+            auto [face, near] = std::move(steps.back());
+            steps.pop_back();
+            STEP halves[2];
+            for (; !near.empty(); near.pop_back()) {
+                std::swap(near[near.size() / 2], near.back()); // leaves fewer pieces than the last
+                if (Split(face, near.back()->plane, halves[0].face, halves[1].face))
+                    break;
+            }
+            if (near.empty()) {
+                const VECTOR middle = GetMiddle(face);
+                const bool isInside =
+                    IsInside(middle - above) && (sameIsInside || IsInside(middle + above));
+                pieces[isInside].push_back(std::move(face));
+                continue;
+            }
+            const PLANE& plane = near.back()->plane;
+            for (const double side : {1, -1}) {
+                STEP& half = halves[side < 0];
+                const auto isOnSide = [&](const VECTOR& corner) {
+                    return plane.GetHeight(corner) * side > rounding;
+                };
+                for (const BOX its(half.face); const PART* const part : near)
+                    if (part->box.Meets(its, nothing) &&
+                        std::ranges::any_of(part->corners, isOnSide))
+                        half.near.push_back(part);
+                steps.push_back(std::move(half));
+            }
+        }
+    }
+
+    // False: the face lies on one side, or in the plane.
+    bool Split(const PATH& face, const PLANE& plane, PATH& front, PATH& back) const
     {
         double highest = 0, lowest = 0;
         for (const VECTOR& corner : face) {
             highest = std::max(highest, plane.GetHeight(corner));
             lowest = std::min(lowest, plane.GetHeight(corner));
         }
-        if (highest <= nothing && lowest >= -nothing)
+        if (highest <= rounding || lowest >= -rounding)
             return false;
-        if (highest <= nothing || lowest >= -nothing) {
-            (highest <= nothing ? back : front) = std::move(face);
-            return true;
-        }
         for (size_t i = 0; i < face.size(); ++i) {
             const VECTOR &corner = face[i], &next = face[(i + 1) % face.size()];
             const double height = plane.GetHeight(corner), nextHeight = plane.GetHeight(next);
-            if (height >= -nothing)
+            if (height >= -rounding)
                 front.push_back(corner);
-            if (height <= nothing)
+            if (height <= rounding)
                 back.push_back(corner);
-            if ((height > nothing && nextHeight < -nothing) ||
-                (height < -nothing && nextHeight > nothing)) {
+            if ((height > rounding && nextHeight < -rounding) ||
+                (height < -rounding && nextHeight > rounding)) {
                 const VECTOR between = corner + (next - corner) * (height / (height - nextHeight));
                 front.push_back(between);
                 back.push_back(between);
@@ -201,108 +263,48 @@ private:
         return true;
     }
 
-    // Such a solid has no inside.
-    bool AreFlat(const std::vector<PATH>& faces) const
+    // A point inside of a convex face, but hardly above or below an edge of another one.
+    static VECTOR GetMiddle(const PATH& face)
     {
-        const PLANE plane = faces.empty() ? PLANE() : GetPlane(faces[0]);
-        return std::ranges::all_of(faces, [&](const PATH& face) {
-            return std::ranges::all_of(face, [&](const VECTOR& corner) {
-                return std::abs(plane.GetHeight(corner)) <= nothing;
-            });
-        });
-    }
-
-    // The other solid's box, but open at both ends: there it is outside for sure, and so is all of
-    // it if no face crosses it. Of a closed box without faces nobody knows whether it lies inside.
-    // It is open where the solid reaches least beyond it, so that few faces are in it.
-    BOX GetColumn(BOX column) const
-    {
-        const VECTOR size = box.max - box.min, its = column.max - column.min;
-        int open = 0;
-        for (int i = 0; i < 3; ++i) {
-            open = its[i] * size[open] > its[open] * size[i] ? i : open;
-            column.min[i] -= MARGIN * nothing;
-            column.max[i] += MARGIN * nothing;
+        VECTOR sum;
+        double weights = 0;
+        for (size_t i = 0; i < face.size(); ++i) {
+            const double weight = 1 / (i + 1.3);
+            sum += face[i] * weight;
+            weights += weight;
         }
-        column.min[open] = -INFINITY;
-        column.max[open] = INFINITY;
-        return column;
+        return sum / weights;
     }
 
-    // Leaves what lies in the box.
-    void CutOff(PATH& face, const BOX& box) const
+    // Inside there are faces on both sides, which don't make up for each other. So a flat body has
+    // no inside, and a face that goes round the wrong way does no harm.
+    bool IsInside(const VECTOR& point) const
     {
-        for (int i = 0; i < 3; ++i) {
-            VECTOR normal;
-            normal[i] = 1;
-            for (const PLANE& side : {PLANE{normal, box.max[i]}, PLANE{-normal, -box.min[i]}})
-                if (PATH front, back; Split(face, side, front, back))
-                    face = std::move(back);
-        }
-    }
-
-    void Build(std::vector<PATH> all)
-    {
-        struct STEP {
-            std::vector<PATH> faces;
-            int above;
-            int NODE::*side;
-        };
-        std::vector<STEP> steps;
-        steps.push_back({std::move(all), -1, nullptr});
-        while (!steps.empty()) {
-            STEP step = std::move(steps.back());
-            steps.pop_back();
-            if (step.faces.empty())
+        const int x = (line + 1) % 3, y = (line + 2) % 3;
+        int before = 0, behind = 0;
+        for (const auto& [corners, plane, its] : parts) {
+            if (point[x] < its.min[x] || point[x] > its.max[x] || point[y] < its.min[y] ||
+                point[y] > its.max[y])
                 continue;
-            const int number = int(nodes.size());
-            if (step.side)
-                nodes[step.above].*step.side = number;
-            const PATH& chosen = step.faces[step.faces.size() / 2];
-            const PLANE plane = GetPlane(chosen);
-            nodes.push_back({plane});
-            std::vector<PATH> before, behind;
-            for (PATH& face : step.faces) {
-                PATH front, back;
-                if (&face != &chosen) // it may be bent
-                    Split(face, plane, front, back);
-                if (HasArea(front))
-                    before.push_back(std::move(front));
-                if (HasArea(back))
-                    behind.push_back(std::move(back));
+            int turns = 0; // of the face round the line
+            for (size_t i = 0; i < corners.size(); ++i) {
+                const VECTOR &a = corners[i], &b = corners[(i + 1) % corners.size()];
+                if ((a[y] > point[y]) == (b[y] > point[y]))
+                    continue;
+                const double at = a[x] + (b[x] - a[x]) * ((point[y] - a[y]) / (b[y] - a[y]));
+                if (at > point[x])
+                    turns += b[y] > a[y] ? 1 : -1;
             }
-            steps.push_back({std::move(before), number, &NODE::front});
-            steps.push_back({std::move(behind), number, &NODE::back});
+            (plane.GetHeight(point) * plane.normal[line] < 0 ? before : behind) += turns;
         }
+        return before != 0 && behind != 0;
     }
 
     const BOX box;
-    const double nothing;
-    std::vector<NODE> nodes;
+    const double nothing, rounding;
+    int line = 0; // the axis along which lines go
+    std::vector<PART> parts;
 };
-
-// The faces that lie inside of the other solid, or those outside. What it doesn't cut stays whole.
-SOLID GetPart(const SOLID& solid, const TREE& other, bool isInside, bool sameIsInside)
-{
-    SOLID result;
-    for (const SOLID::FACE& face : solid.faces) {
-        const auto corners = solid.GetCorners(face);
-        const bool isNear = other.IsNear(corners);
-        if (!isNear && isInside)
-            continue;
-        std::vector<PATH> inside, outside;
-        if (isNear)
-            for (const PATH& part : CutIntoConvex(corners))
-                other.Cut(part, sameIsInside, inside, outside);
-        result.material = face.material;
-        if ((isInside ? outside : inside).empty())
-            result.Add(corners);
-        else
-            for (const PATH& part : isInside ? inside : outside)
-                result.Add(part);
-    }
-    return result;
-}
 
 } // namespace
 
@@ -368,28 +370,26 @@ void SOLID::TurnOver()
         std::ranges::reverse(std::span(corners).subspan(face.first, face.size));
 }
 
-bool Combine(CUT cut, SOLID& first, SOLID second)
+bool Combine(CUT cut, SOLID& first, SOLID second, double nothing)
 {
-    constexpr double NOTHING = 1e-6; // of the size
     first.LookOutwards();
     second.LookOutwards();
     const BOX ofFirst(first.corners), ofSecond(second.corners);
-    const double nothing = NOTHING * (ofFirst.max - ofFirst.min).Length();
-    if (!std::isfinite(nothing))
+    if (!std::isfinite((ofFirst.max - ofFirst.min).Length()))
         return false;
-    const TREE firstTree(first, ofFirst, ofSecond, nothing);
-    const TREE secondTree(second, ofSecond, ofFirst, nothing);
-    if (firstTree.isTooLarge || secondTree.isTooLarge)
+    const BODY firstBody(first, ofFirst, ofSecond, nothing, nullptr);
+    const BODY secondBody(second, ofSecond, ofFirst, nothing, &firstBody);
+    if (firstBody.IsTooLarge() || secondBody.IsTooLarge())
         return false;
     if (cut == CUT::DIFFERENCE && !first.faces.empty()) // its inside is seen then
         for (SOLID::FACE& face : second.faces)
             face.material = first.faces[0].material;
     // Where faces of both lie on each other and look the same way, at most the first one's stay.
-    SOLID walls = GetPart(second, firstTree, cut != CUT::UNION, cut == CUT::UNION);
+    SOLID walls = firstBody.GetPart(second, cut != CUT::UNION, cut == CUT::UNION);
     if (cut == CUT::DIFFERENCE)
         walls.TurnOver();
     const uint32_t material = first.material;
-    first = GetPart(first, secondTree, cut == CUT::INTERSECTION, cut != CUT::UNION);
+    first = secondBody.GetPart(first, cut == CUT::INTERSECTION, cut != CUT::UNION);
     first.material = material;
     first.Add(walls, {});
     return true;

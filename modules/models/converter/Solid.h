@@ -36,6 +36,6 @@ struct SOLID {
 
 enum class CUT : uint8_t { DIFFERENCE, INTERSECTION, UNION };
 
-// Faces that the second solid doesn't touch stay whole. False: it would take too long, and the
-// first one stays as it is.
-[[nodiscard]] bool Combine(CUT cut, SOLID& first, SOLID second);
+// Faces that the second solid doesn't touch stay whole. Lengths up to nothing don't count, such as
+// what a hole leaves of a wall. False: it would take too long, and the first one stays as it is.
+[[nodiscard]] bool Combine(CUT cut, SOLID& first, SOLID second, double nothing);

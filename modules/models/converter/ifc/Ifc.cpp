@@ -408,7 +408,8 @@ private:
                 SOLID hole;
                 hole.Add(own, toPart);
                 if (!hole.faces.empty())
-                    shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole));
+                    shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole),
+                                                 shapes.curves.GetNothing());
             }
     }
 

@@ -26,6 +26,9 @@ public:
     double degree = 1; // the file's unit of angles, in radians
     double metre = 1;  // its unit of lengths, in metres
 
+    // The longest length that doesn't count: files often round to tenths of a millimetre.
+    double GetNothing() const { return 1.5e-4 / metre; }
+
 private:
     PATH GetIndexedCurve(const STEPVALUES& values) const;
     PATH GetSplineCurve(const STEPVALUES& values) const;

@@ -341,7 +341,7 @@ void IFCSHAPES::AddBoolean(SOLID& solid, const STEPENTITY& item, uint32_t level)
     const CUT cut = values[0] == ".UNION."          ? CUT::UNION
                     : values[0] == ".INTERSECTION." ? CUT::INTERSECTION
                                                     : CUT::DIFFERENCE;
-    isPartial |= !Combine(cut, first, std::move(second));
+    isPartial |= !Combine(cut, first, std::move(second), curves.GetNothing());
     solid.Add(first, {});
 }
 
@@ -372,6 +372,7 @@ SOLID IFCSHAPES::GetHalfSpace(const STEPENTITY& item, const SOLID& other)
     CloseContour(outline, true);
     if (outline.size() < 3) // only some have one
         return block;
-    isPartial |= !Combine(CUT::INTERSECTION, block, sweep(std::move(outline), base, -size, size));
+    isPartial |= !Combine(CUT::INTERSECTION, block, sweep(std::move(outline), base, -size, size),
+                          curves.GetNothing());
     return block;
 }
