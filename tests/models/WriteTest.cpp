@@ -262,6 +262,15 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
              cube.SetMaterial(material);
              node.SetNameW(L"part\\");
          }},
+        {"names in other alphabets, and a control letter",
+         [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
+             MATERIAL3D* const material = scene.CreateMaterial(0);
+             material->SetNameW(L"синий");
+             material->diffuse = {0, 0.2f, 1};
+             cube.SetMaterial(material);
+             cube.SetNameW(L"край");
+             node.SetNameW(L"建\x1D");
+         }},
         {"materials of one name, with a space",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
              for (const float red : {1.f, 0.4f}) {
@@ -285,6 +294,9 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
         const std::multiset<std::string> before = GetLook();
         PassThroughFile();
         EXPECT_THAT(GetLook(), testing::ElementsAreArray(before));
+        if (GetParam().ending == std::string("dae")) { // most programs refuse XML with such letters
+            EXPECT_EQ(folder.Read("model.dae").find('\x1D'), std::string::npos);
+        }
         const bool endsAtSpaces = GetParam().ending == std::string("obj"); // in many programs
         for (int i = 1; i < scene->materials->count && endsAtSpaces; ++i) {
             const auto* const material = static_cast<MATERIAL3D*>(scene->materials->At(i));

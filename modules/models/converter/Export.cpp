@@ -445,6 +445,15 @@ bool ColorAllOrNone(const aiScene& scene)
     return true;
 }
 
+// Assimp copies control letters of names, which are no XML. It also makes ids of plain letters from
+// names, but of "й" and some others a zero, for which 6 can stand: no other letter becomes that.
+void MendXml(const aiExportDataBlob& collada)
+{
+    for (char& letter : std::span(static_cast<char*>(collada.data), collada.size))
+        if (uint8_t(letter) < ' ' && letter != '\n' && letter != '\r' && letter != '\t')
+            letter = letter ? '_' : '6';
+}
+
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
                      MODELFILES& result)
 {
@@ -462,6 +471,8 @@ void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string
     const aiExportDataBlob* file = exporter.ExportToBlob(scene, id, 0, &properties);
     if (!file)
         result.error = exporter.GetErrorString();
+    else if (format.ending == "dae")
+        MendXml(*file);
     for (; file; file = file->next)
         result.files.push_back({{file->name.data, file->name.length},
                                 {},
