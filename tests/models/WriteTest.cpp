@@ -254,6 +254,7 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
              node.opacity = 0.5f;
              node.CreateChild(0, nullptr, nullptr)->SetObject(&cube);
          }},
+        {"a part that isn't seen", [](TSCENE3D&, e3_NODE& node, TOBJ3D&) { node.opacity = 0; }},
         {"names whose last letter would take the next line along",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
              MATERIAL3D* const material = scene.CreateMaterial(0);

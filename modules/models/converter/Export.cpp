@@ -134,6 +134,8 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, const FO
                 float number = value.value.x;
                 if (key.parameter == e3_PARAM_PHONG && format.ending == "dae")
                     number = std::max(number / PHONGFACTOR, 1.01f); // 1 and less mean other things
+                if (key.parameter == e3_PARAM_MATERIALOPACITY && format.ending == "dae")
+                    number = std::max(number, 0.001f); // 0 means opaque to many programs
                 material->AddProperty(&number, 1, key.name, key.type, key.index);
             }
     }
