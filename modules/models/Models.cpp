@@ -10,6 +10,7 @@
 #include <cfloat>
 #include <cwchar>
 #include <filesystem>
+#include <fstream>
 #include <iomanip>
 #include <list>
 #include <sstream>
@@ -192,6 +193,22 @@ e3_PTR<E3_FILESTREAM> WriteBeside(const std::filesystem::path& file, const MODEL
     return WriteAll(stream, part.bytes) ? std::move(stream) : nullptr;
 }
 
+// The materials of an OBJ have its name. Where those of another model lie there, they get a number.
+std::string GetMaterialsName(const std::filesystem::path& file)
+{
+    std::error_code ignored;
+    std::string name = file.stem(), older(1000, '\0');   // whose start names its own materials
+    if (std::filesystem::is_regular_file(file, ignored)) // a pipe would never end
+        std::ifstream(file).read(older.data(), std::ssize(older));
+    if (!older[0] && std::filesystem::exists(file, ignored)) // its host has emptied it already
+        return name;
+    for (int number = 1; std::filesystem::exists(file.parent_path() / (name + ".mtl"), ignored) &&
+                         older.find("mtllib " + name + ".mtl") == older.npos;
+         ++number)
+        name = std::string(file.stem()) + std::to_string(number);
+    return name;
+}
+
 bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONTEXT* context)
 {
     std::filesystem::path file = GetFile(stream);
@@ -224,7 +241,9 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         if (!writer.Finish())
             return fail("the system has no resources for it");
     }
-    if (!converter.Run("write", name, "", stream, context))
+    const bool hasMaterials = hasFolder && name.ends_with(".obj");
+    if (!converter.Run("write", hasMaterials ? GetMaterialsName(file) + ".obj" : name, "", stream,
+                       context))
         return converter.IsStopped() ? false : fail(converter.GetError());
     MODELFILES files;
     ModelReader reader(converter.GetResult());

@@ -1083,6 +1083,21 @@ TEST_F(ModelTest, ObjHasTheColorsOfUnlitSurfaces)
                                testing::HasSubstr("map_Kd ")));
 }
 
+TEST_F(ModelTest, ObjLeavesTheMaterialsOfOtherModels)
+{
+    const TempFolder folder;
+    ASSERT_TRUE(Load("/usr/share/assimp/models/OBJ/box.obj"));
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
+    folder.Write("a.mtl", "of another model");
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
+        EXPECT_EQ(folder.Read("a.mtl"), "of another model");
+        EXPECT_THAT(folder.Read("a.obj"), testing::StartsWith("mtllib a1.mtl\n"));
+    }
+    EXPECT_NE(folder.Read("a1.mtl"), "");
+    EXPECT_FALSE(std::filesystem::exists(folder.File("a2.mtl")));
+}
+
 using FullDisk = ModelTest;
 
 // The materials of an OBJ lie in a file of their own.
