@@ -298,8 +298,10 @@ TEST_F(GltfTest, LinesHaveTheColorOfAnUnlitMaterial)
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0});
     ASSERT_TRUE(LoadText(ONENODE + (R"([{"primitives":[{"attributes":{"POSITION":)" + points) +
                          R"(},"mode":1,"material":0}]}],"materials":[{"pbrMetallicRoughness":
-                         {"baseColorFactor":[1,0,0,1]},"extensions":{"KHR_materials_unlit":{}}}])"));
+                         {"baseColorFactor":[1,0,0,1],"roughnessFactor":0.5},
+                         "extensions":{"KHR_materials_unlit":{}}}])"));
     const TOBJ3D& line = *GetMeshes().at(0);
+    EXPECT_EQ(static_cast<MATERIAL3D*>(line.GetLineMaterial(0))->specularStrength, 0);
     ASSERT_TRUE(line.linecolors);
     EXPECT_LT((line.linecolors[0] - POINT3D(1, 0, 0)).Length(), 1e-3);
 }

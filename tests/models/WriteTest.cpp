@@ -1065,22 +1065,40 @@ TEST_F(ModelTest, PlyHasColorsForAllItsPartsWhenOneHasThem)
         EXPECT_EQ(std::ranges::count(line, ' ') + 1, numbers) << line;
 }
 
-// Programs multiply the picture by the colour, and don't know that of the glow.
-TEST_F(ModelTest, ObjHasTheColorsOfUnlitSurfaces)
+TEST_F(ModelTest, OtherProgramsShowUnlitSurfacesAsTheyAre)
 {
     const TempFolder folder;
+    const auto save = [&](const char* name) {
+        const FILETYPE* const type = e3GetFileFormat_ByName(e3Wide(name).c_str(), nullptr);
+        EXPECT_TRUE(scene->SaveA(folder.File(name).c_str(), &type->e3_type, &context, SAVE_ALL));
+    };
     ASSERT_TRUE(Load("/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb"));
     auto* const box = static_cast<MATERIAL3D*>(GetMeshes().at(0)->GetFaceMaterial(0));
     box->diffuse = {};
     box->emissive = {1, 1, 1};
     box->SetParam(e3MapParam(MAP_EMISSION, MAPPARAM_PICTURE),
                   reinterpret_cast<e3_WORD>(box->maps[MAP_DIFFUSE].picture), e3_VALUE_ANY);
+    save("a.dae");
+    EXPECT_THAT(folder.Read("a.dae"),
+                testing::AllOf(testing::ContainsRegex("<emission>[[:space:]]*<texture"),
+                               testing::ContainsRegex("<diffuse>[[:space:]]*<color")));
+    box->SetParam(e3_PARAM_TEXTUREALPHA, true, e3_VALUE_BOOL); // leaves would be black squares
+    save("a.dae");
+    EXPECT_THAT(folder.Read("a.dae"), testing::ContainsRegex("<diffuse>[[:space:]]*<texture"));
+
+    // Programs multiply the picture by the colour, and don't know that of the glow.
     box->SetParam(e3MapParam(MAP_DIFFUSE, MAPPARAM_PICTURE), 0, e3_VALUE_ANY);
-    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
-    ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
-    EXPECT_THAT(folder.Read("a.mtl"),
-                testing::AllOf(testing::HasSubstr("Kd 1 1 1"), testing::HasSubstr("Ke 0 0 0"),
-                               testing::HasSubstr("map_Kd ")));
+    for (const char* const picture : {"map_Kd ", ""}) {
+        save("a.obj");
+        EXPECT_THAT(folder.Read("a.mtl"),
+                    testing::AllOf(testing::HasSubstr("Kd 1 1 1"), testing::HasSubstr("Ke 0 0 0"),
+                                   testing::HasSubstr(picture)));
+        box->SetParam(e3MapParam(MAP_EMISSION, MAPPARAM_PICTURE), 0, e3_VALUE_ANY);
+    }
+    save("a.glb");
+    EXPECT_THAT(folder.Read("a.glb"),
+                testing::AllOf(testing::HasSubstr(R"("baseColorFactor":[1,1,1,1])"),
+                               testing::HasSubstr(R"("extensions":{"KHR_materials_unlit":{}})")));
 }
 
 TEST_F(ModelTest, ObjLeavesTheMaterialsOfOtherModels)

@@ -139,12 +139,19 @@ aiMaterial* MakeMaterial(const MODEL& model, const MODELMATERIAL& from, const FO
                 material->AddProperty(&number, 1, key.name, key.type, key.index);
             }
     }
+    // In dae files a picture covers the black of unlit scans, and would be lit, too.
+    const bool hidesPicture =
+        format.ending == "dae" && !from.usesTextureAlpha &&
+        std::ranges::any_of(from.values, [](const MODELVALUE& value) {
+            return value.parameter == e3_PARAM_DIFFUSE && value.value == POINT3D();
+        });
     const bool withMaps = format.hasManyMaterials || model.materials.size() == 1;
     for (const MODELMAP& map : withMaps ? from.maps : std::span<const MODELMAP>()) {
         const auto* const key =
             std::ranges::find(TEXTUREKEYS, map.map, [](const auto& each) { return each.map; });
         const MODELPICTURE& picture = model.pictures[map.picture];
-        if (key == std::end(TEXTUREKEYS) || picture.name.empty())
+        if (key == std::end(TEXTUREKEYS) || picture.name.empty() ||
+            (hidesPicture && map.map == MAP_DIFFUSE && map.flags & MAPFLAG_MODULATE))
             continue;
         const aiString file{std::string(picture.name)};
         material->AddProperty(&file, AI_MATKEY_TEXTURE(key->type, 0));
@@ -399,7 +406,8 @@ void NameForObj(MODEL& model)
 }
 
 // OBJ files know no pictures that glow, and few programs know colours that do. So what only glows,
-// as unlit scans do, would be black there, and what has a picture for it white all over.
+// as unlit scans do, would be black there, and what has a picture for it white all over. With both
+// colours it would be too bright elsewhere.
 void ReplaceGlow(MODEL& model)
 {
     for (MODELMATERIAL& material : model.materials) {
@@ -414,11 +422,10 @@ void ReplaceGlow(MODEL& model)
         const bool onlyGlows = diffuse->value == POINT3D();
         if (onlyGlows)
             diffuse->value = glow->value;
-        if (picture != maps.end()) {
+        if (onlyGlows || picture != maps.end())
             glow->value = {};
-            if (onlyGlows && find(MAP_DIFFUSE) == maps.end())
-                picture->map = MAP_DIFFUSE;
-        }
+        if (onlyGlows && picture != maps.end() && find(MAP_DIFFUSE) == maps.end())
+            picture->map = MAP_DIFFUSE;
         material.values = Keep(std::move(values));
         material.maps = Keep(std::move(maps));
     }

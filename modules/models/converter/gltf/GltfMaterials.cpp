@@ -152,8 +152,10 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     auto color =
         (older ? older["diffuseFactor"] : surface["baseColorFactor"]).GetNumbers<4>({1, 1, 1, 1});
     GLTFVALUE picture = older ? older["diffuseTexture"] : surface["baseColorTexture"];
-    const auto smoothness = float(older ? older["glossinessFactor"].GetNumber(1)
-                                        : 1 - surface["roughnessFactor"].GetNumber(1));
+    const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour
+    const auto smoothness = float(isUnlit ? 0
+                                  : older ? older["glossinessFactor"].GetNumber(1)
+                                          : 1 - surface["roughnessFactor"].GetNumber(1));
 
     const std::optional<MIRRORED> mirrored = GetMirrored(extensions);
     const auto metalness = float(surface["metallicFactor"].GetNumber(1));
@@ -183,7 +185,6 @@ void GLTFREADER::ReadMaterial(const GLTFVALUE& from)
     AddMap(maps, MAP_OCCLUSION, from["occlusionTexture"]);
 
     const POINT3D own = ToScreen(Color(color));
-    const bool isUnlit = bool(extensions["KHR_materials_unlit"]); // it shines in its own colour
     values.push_back({e3_PARAM_DIFFUSE, isUnlit ? POINT3D() : own});
     const auto glow = from["emissiveFactor"].GetNumbers<3>({0, 0, 0});
     values.push_back({e3_PARAM_EMISSIVE, isUnlit ? own : ToScreen(Color(glow))});

@@ -279,16 +279,21 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
     const bool isClear = opacity < 1 || from.usesTextureAlpha;
     const bool isMasked = opacity >= 1 && from.usesTextureAlpha && cutoff >= 0;
 
-    const std::string color = List(std::array{diffuse.x, diffuse.y, diffuse.z, opacity});
     const std::string picture = AddTexture(from, MAP_DIFFUSE);
     const POINT3D emissive = get(e3_PARAM_EMISSIVE, {});
     std::string glow = AddTexture(from, MAP_EMISSION);
     if (glow.empty() && emissive != POINT3D()) // ours shines through the other
         glow = picture;
 
+    // Without a picture, many programs show what only glows black.
+    const POINT3D specular = get(e3_PARAM_SPECULAR, {});
+    const bool isUnlit =
+        diffuse == POINT3D() && specular == POINT3D() && emissive != POINT3D() && glow.empty();
+    const auto [red, green, blue] = Limited(isUnlit ? ToLight(emissive) : diffuse);
+    const std::string color = List(std::array{red, green, blue, opacity});
+
     // Programs that know the extension get the highlights themselves, all others a surface that has
     // such ones.
-    const POINT3D specular = get(e3_PARAM_SPECULAR, {});
     const float glossiness = 1 - ToRoughness(get(e3_PARAM_PHONG, {}).x);
     const auto mirror = std::ranges::find(from.maps, int(MAP_SPECULAR), &MODELMAP::map);
     const bool hasMetal = mirror != from.maps.end() && mirror->flags & MAPFLAG_METAL;
@@ -298,12 +303,16 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"specularFactor", Color(ToLight(specular))},
                 {"glossinessFactor", Number(glossiness)},
                 {"specularGlossinessTexture", hasMetal ? AddTexture(from, MAP_SPECULAR) : ""}});
-    const std::string extension = Object({{"KHR_materials_pbrSpecularGlossiness", highlights}});
     float roughness = get(e3_PARAM_ROUGHNESS, {1, 0, 0}).x;
     const bool isKnown = roughness >= 0; // as glTF tells it
-    if (!isKnown) {
+    if (!isKnown)
         roughness = specular == POINT3D() ? 1 : 1 - glossiness;
-        extensions.insert("\"KHR_materials_pbrSpecularGlossiness\"");
+    std::string extension;
+    if (isUnlit || !isKnown) {
+        const char* const name =
+            isUnlit ? "KHR_materials_unlit" : "KHR_materials_pbrSpecularGlossiness";
+        extension = Object({{name, isUnlit ? "{}" : highlights}});
+        extensions.insert(Text(name));
     }
     const std::string surface =
         Object({{"baseColorFactor", color},
@@ -313,7 +322,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                 {"metallicRoughnessTexture", isKnown ? AddTexture(from, MAP_METAL) : ""}});
     materials.push_back(Object({{"name", Text(from.name)},
                                 {"pbrMetallicRoughness", surface},
-                                {"emissiveFactor", Color(ToLight(emissive))},
+                                {"emissiveFactor", isUnlit ? "" : Color(ToLight(emissive))},
                                 {"emissiveTexture", glow},
                                 {"alphaMode", isMasked  ? "\"MASK\""
                                               : isClear ? "\"BLEND\""
@@ -322,7 +331,7 @@ void GLTF::AddMaterial(const MODELMATERIAL& from)
                                 {"doubleSided", from.isOneSided ? "" : "true"},
                                 {"normalTexture", AddTexture(from, MAP_NORMAL, "scale")},
                                 {"occlusionTexture", AddTexture(from, MAP_OCCLUSION, "strength")},
-                                {"extensions", isKnown ? "" : extension}}));
+                                {"extensions", extension}}));
 }
 
 // --- Meshes
