@@ -100,8 +100,8 @@ struct MODELMESH {
     std::vector<MODELCHANNEL<POINT2D>> textures; // a texture channel each
     std::span<const uint32_t> lines;             // two points each
     std::span<const uint32_t> lineMaterials;
-    std::span<const POINT3D> lineColors; // may be empty; the materials' are multiplied by them
-    std::vector<MODELBONE> bones;        // none: the mesh stands where its node is
+    std::span<const MODELCOLOR> lineColors; // may be empty; the materials' are multiplied by them
+    std::vector<MODELBONE> bones;           // none: the mesh stands where its node is
     std::vector<MODELSHAPE> shapes;
 
     void Pass(auto& file)

@@ -32,6 +32,13 @@ MATRIX3D GetFrame(const POINT3D& eye, POINT3D forward, POINT3D up)
     return MATRIX3D(rows, 12);
 }
 
+// As lines have it: they aren't lit.
+bool HasColor(const e3_MATERIAL* material, const POINT3D& color)
+{
+    const auto* const own = static_cast<const MATERIAL3D*>(material);
+    return own && color == (own->diffuse == POINT3D() ? own->emissive : own->diffuse);
+}
+
 // Of a controller that takes the children along. Its way is part of the node's matrix, where it
 // wouldn't go straight from key to key.
 POINT3D GetPivot(e3_NODE& node)
@@ -235,11 +242,18 @@ void ModelBuilder::AddFaces(MODELMESH& result, TOBJ3D* mesh, float opacity)
 void ModelBuilder::AddLines(MODELMESH& result, TOBJ3D* mesh, float opacity)
 {
     std::vector<uint32_t> ends, used;
+    std::vector<MODELCOLOR> colors;
+    bool hasColors = false; // besides those of the materials
+    for (uint32_t line = 0; mesh->linecolors && line < mesh->linecount; ++line)
+        hasColors |= !HasColor(mesh->GetLineMaterial(line), mesh->linecolors[line]);
     for (uint32_t line = 0; line < mesh->linecount; ++line)
         for (uint32_t k = 1; mesh->lines[line] && k < mesh->GetLineSize(line); ++k) {
             ends.insert(ends.end(), {mesh->lines[line][k - 1], mesh->lines[line][k]});
-            used.push_back(GetMaterial(mesh->GetLineMaterial(line), opacity));
+            used.push_back(GetMaterial(mesh->GetLineMaterial(line), opacity, hasColors));
+            if (hasColors)
+                colors.push_back({mesh->linecolors[line]});
         }
+    result.lineColors = Keep(std::move(colors));
     result.lines = Keep(std::move(ends));
     result.lineMaterials = Keep(std::move(used));
 }
@@ -255,7 +269,8 @@ void ModelBuilder::AddPointLooks(MODELMESH& result, TOBJ3D* mesh, float opacity)
     } else if (mesh->HasLitPoints()) {
         result.normals.elements = {mesh->normalpoints, mesh->pointcount};
     }
-    result.materials = Keep(std::vector{GetMaterial(mesh->GetFaceMaterial(0), opacity)});
+    result.materials = Keep(std::vector{
+        GetMaterial(mesh->GetFaceMaterial(0), opacity, !result.colors.elements.empty())});
 }
 
 // --- What moves
@@ -356,10 +371,11 @@ void ModelBuilder::AddShapes(MODELMESH& result, TOBJ3D* mesh)
 
 // --- Materials
 
-uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
+// White ones are for lines and points with colours of their own, by which files multiply it.
+uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity, bool isWhite)
 {
     const auto [place, isNew] =
-        materials.try_emplace({material, opacity}, uint32_t(materials.size()));
+        materials.try_emplace({material, opacity, isWhite}, uint32_t(materials.size()));
     if (!isNew)
         return place->second;
     auto* const from = static_cast<MATERIAL3D*>(material);
@@ -369,11 +385,11 @@ uint32_t ModelBuilder::GetMaterial(e3_MATERIAL* material, float opacity)
     result.name = Keep(e3Narrow(from->name.GetBuffer()));
     std::vector<MODELVALUE> values;
     for (const int color : COLORS)
-        values.push_back({color, e3GetPoint(from, color)});
+        values.push_back({color, isWhite ? POINT3D(1, 1, 1) : e3GetPoint(from, color)});
     // Where a surface glows only its picture knows, which may be missing.
     const MATERIALMAP& glow = from->maps[MAP_EMISSION];
     const bool isDark = glow.fileName.Length() && (!glow.picture || !glow.picture->header);
-    values.push_back({e3_PARAM_EMISSIVE, isDark ? POINT3D() : from->emissive});
+    values.push_back({e3_PARAM_EMISSIVE, isDark || isWhite ? POINT3D() : from->emissive});
     // Most formats know no strength of highlights besides their colour.
     values.push_back({e3_PARAM_SPECULAR, e3GetPoint(from, e3_PARAM_SPECULAR) *
                                              e3GetFloat(from, e3_PARAM_SPECULARSTRENGTH)});

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <tuple>
 #include <vector>
 
 class ModelBuilder
@@ -50,7 +51,7 @@ private:
     std::vector<MODELBONE> GetBones(e3_NODE* node, e3_SKIN& skin);
     void AddShapes(MODELMESH& result, TOBJ3D* mesh);
     void AddClips();
-    uint32_t GetMaterial(e3_MATERIAL* material, float opacity);
+    uint32_t GetMaterial(e3_MATERIAL* material, float opacity, bool isWhite = false);
     uint32_t GetPicture(TPicture* picture);
     std::vector<char> Encode(TPicture* picture);
     void SavePictures(const std::wstring& file, std::list<FileReplacement>* files);
@@ -75,7 +76,7 @@ private:
     // By the opacity of their nodes, too, since files only know that of materials.
     std::map<std::pair<e3_OBJECT*, float>, uint32_t> meshes;
     std::multimap<uint32_t, BLENDS> blends; // by mesh
-    std::map<std::pair<e3_MATERIAL*, float>, uint32_t> materials;
+    std::map<std::tuple<e3_MATERIAL*, float, bool>, uint32_t> materials;
     std::map<TPicture*, uint32_t> pictures;
     std::vector<std::shared_ptr<const void>> kept;
     const e3_PTR<e3_MEM> arena{e3_MEM::Create()}; // of the saved pictures' names

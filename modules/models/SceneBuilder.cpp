@@ -504,7 +504,7 @@ void SceneBuilder::AddLines(TOBJ3D* mesh, const MODELMESH& from)
     e3Need(mesh->CreateLineColors());
     for (uint32_t line = 0; line < mesh->linecount; ++line) {
         POINT3D& color = mesh->linecolors[line];
-        color = from.lineColors.empty() ? POINT3D(1, 1, 1) : from.lineColors[line];
+        color = from.lineColors.empty() ? POINT3D(1, 1, 1) : from.lineColors[line].color;
         if (const auto* const own = static_cast<MATERIAL3D*>(used[line]))
             for (int k = 0; k < 3; ++k)
                 color[k] *= OnlyGlows(own) ? own->emissive[k] : own->diffuse[k];

@@ -94,8 +94,10 @@ protected:
                     std::string corner = tell(
                         "corner", {at.x, at.y, at.z, outwards.x, outwards.y, outwards.z, smooth});
                     const uint32_t own = mesh->GetTriCorner(i, k);
-                    if (hasColors && mesh->colorfaces) {
-                        const POINT3D& color = mesh->colorpoints[mesh->colorfaces[face][own]];
+                    if (hasColors) {
+                        const POINT3D color = mesh->colorfaces
+                                                  ? mesh->colorpoints[mesh->colorfaces[face][own]]
+                                                  : POINT3D(1, 1, 1);
                         corner += tell(" colour", {color.x, color.y, color.z});
                     }
                     if (hasColors && map.picture) {
@@ -113,7 +115,9 @@ protected:
             }
             for (uint32_t line = 0; line < mesh->linecount && hasColors; ++line) {
                 const POINT3D from = place(mesh->lines[line][0]), to = place(mesh->lines[line][1]);
-                look.insert(tell("line", {from.x, from.y, from.z, to.x, to.y, to.z}));
+                const POINT3D own = mesh->linecolors ? mesh->linecolors[line] : POINT3D();
+                look.insert(
+                    tell("line", {from.x, from.y, from.z, to.x, to.y, to.z, own.x, own.y, own.z}));
             }
         }
         return look;
@@ -246,6 +250,18 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
              cube.CreateLines(1, 2, false);
              cube.lines[0][0] = 1, cube.lines[0][1] = 6;
          }},
+        {"lines of one material with colours of their own, from one point",
+         [](TSCENE3D& scene, e3_NODE&, TOBJ3D& cube) {
+             MATERIAL3D* const material = scene.CreateMaterial(0);
+             material->diffuse = {0, 0.5f, 0};
+             cube.SetMaterial(material);
+             cube.CreateLines(3, 2, false);
+             cube.CreateLineColors();
+             for (uint32_t i = 0; i < 3; ++i) {
+                 cube.lines[i][0] = 1, cube.lines[i][1] = 4 + i;
+                 cube.linecolors[i] = {i * 0.5f, 0.5f, 0}; // the first one has that of the material
+             }
+         }},
         {"a part that is more transparent than another one of its mesh and material",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
              MATERIAL3D* const material = scene.CreateMaterial(0);
@@ -295,8 +311,9 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
         const std::multiset<std::string> before = GetLook();
         PassThroughFile();
         EXPECT_THAT(GetLook(), testing::ElementsAreArray(before));
-        if (GetParam().ending == std::string("dae")) { // most programs refuse XML with such letters
+        if (GetParam().ending == std::string("dae")) { // which other programs must open, too
             EXPECT_EQ(folder.Read("model.dae").find('\x1D'), std::string::npos);
+            EXPECT_EQ(folder.Read("model.dae").find("<input semantic=\"COLOR"), std::string::npos);
         }
         const bool endsAtSpaces = GetParam().ending == std::string("obj"); // in many programs
         for (int i = 1; i < scene->materials->count && endsAtSpaces; ++i) {
@@ -515,6 +532,8 @@ TEST_P(WrittenModel, KeepsPointsWithoutFaces)
         return;
     }
     PassThroughFile();
+    EXPECT_THAT(folder.Read("model.glb"), testing::HasSubstr(R"("baseColorFactor":[1,1,1,1])"))
+        << "it would multiply the colours";
     ASSERT_EQ(GetMeshes().size(), 1u);
     const TOBJ3D& cloud = *GetMeshes()[0];
     ASSERT_EQ(cloud.colorcount, 4u);

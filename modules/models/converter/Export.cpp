@@ -100,9 +100,9 @@ aiMesh* MakeMesh(const MODEL& model, const MODELMESH& from, const PART& part,
     if (part.IsSurface() && !from.normals.elements.empty())
         fill(mesh->mNormals, CORNER_NORMAL,
              [&](uint32_t i) { return Vector(from.normals.elements[i]); });
-    if (part.IsSurface() && !from.colors.elements.empty())
+    if (!part.colors.empty())
         fill(mesh->mColors[0], CORNER_COLOR, [&](uint32_t i) {
-            const MODELCOLOR& color = from.colors.elements[i];
+            const MODELCOLOR& color = part.colors[i];
             return aiColor4D(color.color.x, color.color.y, color.color.z, color.alpha);
         });
     for (size_t n = 0; part.IsSurface() && n < CountTextures(from); ++n) {
@@ -458,9 +458,17 @@ bool ColorAllOrNone(const aiScene& scene)
 // names, but of "й" and some others a zero, for which 6 can stand: no other letter becomes that.
 void MendXml(const aiExportDataBlob& collada)
 {
-    for (char& letter : std::span(static_cast<char*>(collada.data), collada.size))
+    auto* const data = static_cast<char*>(collada.data);
+    const std::string_view text(data, collada.size);
+    for (char& letter : std::span(data, collada.size))
         if (uint8_t(letter) < ' ' && letter != '\n' && letter != '\r' && letter != '\t')
             letter = letter ? '_' : '6';
+    // For lines it leaves out which of their numbers is that of the colour. There is one only.
+    constexpr std::string_view LACKING = "\n          <input semantic=\"COLOR\"",
+                               WHOLE = "<input offset=\"0\" semantic=\"COLOR\"";
+    static_assert(LACKING.size() == WHOLE.size());
+    for (size_t at = 0; (at = text.find(LACKING, at)) != text.npos;)
+        std::ranges::copy(WHOLE, data + at);
 }
 
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,

@@ -44,10 +44,12 @@ void AddParts(std::vector<PART>& parts, const CORNERS& corners, uint32_t size)
 std::vector<PART> SplitMesh(const MODELMESH& mesh)
 {
     CORNERS faces, lines;
+    const e3_NUMBERING colors = e3Number(mesh.lineColors.data(), uint32_t(mesh.lineColors.size()));
     for (size_t i = 0; i < mesh.points.corners.size(); ++i)
         faces[MaterialOf(mesh.materials, i / 3)].push_back(GetCorner(mesh, i));
     for (size_t i = 0; i < mesh.lines.size(); ++i)
-        lines[MaterialOf(mesh.lineMaterials, i / 2)].push_back({mesh.lines[i]});
+        lines[MaterialOf(mesh.lineMaterials, i / 2)].push_back(
+            {mesh.lines[i], 0, mesh.lineColors.empty() ? 0 : colors.firsts[colors.numbers[i / 2]]});
     std::vector<PART> parts;
     AddParts(parts, faces, 3);
     AddParts(parts, lines, 2);
@@ -60,6 +62,8 @@ std::vector<PART> SplitMesh(const MODELMESH& mesh)
             part.indices.push_back(i);
         }
     }
+    for (PART& part : parts)
+        part.colors = part.size == 2 ? mesh.lineColors : mesh.colors.elements;
     return parts;
 }
 

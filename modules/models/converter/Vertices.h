@@ -4,6 +4,7 @@
 #include "Model.h"
 
 #include <array>
+#include <span>
 #include <vector>
 
 constexpr size_t MOSTTEXTURES = 3;
@@ -14,12 +15,12 @@ using CORNER = std::array<uint32_t, CORNER_TEXTURE + MOSTTEXTURES>;
 
 struct PART {
     uint32_t material = 0;
-    uint32_t size = 3; // of its faces; 2 for lines, whose vertices have only points; 1 for points
+    uint32_t size = 3;            // of its faces; 2 for lines, 1 for points
     std::vector<CORNER> vertices; // all different
     std::vector<uint32_t> indices;
+    std::span<const MODELCOLOR> colors; // to which the vertices refer; may be empty
 
     bool IsSurface() const { return size == 3; }
-    bool HasLooks() const { return size != 2; } // normals and colours
 };
 
 // The mesh has triangles and lines, or points alone.

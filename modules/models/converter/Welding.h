@@ -110,9 +110,9 @@ public:
     void AddColors(const e3_LARGEARRAY<MODELCOLOR>& all)
     {
         AddChannel(mesh.colors, all);
-        e3_LARGEARRAY<POINT3D> colors(lines.size() / 2);
+        e3_LARGEARRAY<MODELCOLOR> colors(lines.size() / 2);
         for (size_t i = 0; i < colors.size(); ++i)
-            colors[i] = (all[lines[2 * i]].color + all[lines[2 * i + 1]].color) * 0.5f;
+            colors[i].color = (all[lines[2 * i]].color + all[lines[2 * i + 1]].color) * 0.5f;
         mesh.lineColors = Keep(std::move(colors));
     }
 

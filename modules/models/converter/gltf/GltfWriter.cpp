@@ -355,11 +355,11 @@ std::string GLTF::AddAttributes(const MODELMESH& from, const PART& part,
         fields.emplace_back(name, AddVertices(part, place, get));
     };
     add("POSITION", CORNER_POINT, [&](uint32_t i) { return Row(from.points.elements[i]); });
-    if (part.HasLooks() && !from.normals.elements.empty())
+    if (part.size != 2 && !from.normals.elements.empty())
         add("NORMAL", CORNER_NORMAL, [&](uint32_t i) { return Row(from.normals.elements[i]); });
-    if (part.HasLooks() && !from.colors.elements.empty())
+    if (!part.colors.empty())
         add("COLOR_0", CORNER_COLOR, [&](uint32_t i) {
-            const auto& [color, alpha] = from.colors.elements[i];
+            const auto& [color, alpha] = part.colors[i];
             const auto [red, green, blue] = Limited(ToLight(color));
             return ROW<4>{red, green, blue, std::clamp(alpha, 0.f, 1.f)};
         });

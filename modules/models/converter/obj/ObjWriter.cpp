@@ -105,7 +105,7 @@ private:
 
 void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part)
 {
-    const bool isColored = part.IsSurface() && !mesh.colors.elements.empty();
+    const bool isColored = !part.colors.empty();
     const bool hasTexture = part.IsSurface() && !mesh.textures.empty();
     const bool hasNormals = part.IsSurface() && !mesh.normals.elements.empty();
     hasColors |= isColored;
@@ -123,7 +123,7 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
         const POINT3D at =
             WithCleanZeros(node.matrix.PointTransform(mesh.points.elements[vertex[CORNER_POINT]]));
         const POINT3D color =
-            isColored ? mesh.colors.elements[vertex[CORNER_COLOR]].color : POINT3D(1, 1, 1);
+            isColored ? part.colors[vertex[CORNER_COLOR]].color : POINT3D(1, 1, 1);
         points.Add({at.x, at.y, at.z, color.x, color.y, color.z});
         if (hasNormals) {
             const POINT3D& own = mesh.normals.elements[vertex[CORNER_NORMAL]];
