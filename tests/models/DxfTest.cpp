@@ -16,7 +16,7 @@ constexpr POINT3D NONE(-1, -1, -1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
 // write it. Files have a line for each word.
 std::string Draw(const char* things)
 {
-    std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 9 $DWGCODEPAGE 3 ANSI_1251 0 ENDSEC "
+    std::string text = "0 SECTION 2 HEADER 9 $INSUNITS 70 1 9 $DWGCODEPAGE 3 ANSI_1258 0 ENDSEC "
                        "0 SECTION 2 TABLES "
                        "0 LAYER 2 Cut 62 1 0 LAYER 2 off 62 -3 0 LAYER 2 frozen 70 1 0 ENDSEC "
                        "0 SECTION 2 BLOCKS "
@@ -227,13 +227,13 @@ TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
 TEST_F(ModelTest, LayersOfDrawingsHaveTheirNamesWhateverTheLetters)
 {
     const TempFolder folder;
-    folder.Write("a.dxf", Draw("0 LINE 8 \xCF\xEB\xE0\xED 11 1 0 LINE 8 Стена 11 1 "
+    folder.Write("a.dxf", Draw("0 LINE 8 \xF0\xE1 11 1 0 LINE 8 Стена 11 1 "
                                "0 LINE 8 \\U+0416\\U+4E2Da 11 1"));
     ASSERT_TRUE(Load(folder.File("a.dxf")));
     std::vector<std::string> names;
     for (const TOBJ3D* const mesh : GetMeshes())
         names.push_back(e3Narrow(mesh->name.GetBuffer()));
-    EXPECT_THAT(names, testing::UnorderedElementsAre("План", "Стена", "Ж中a"));
+    EXPECT_THAT(names, testing::UnorderedElementsAre("đá", "Стена", "Ж中a"));
 }
 
 TEST_F(ModelTest, DrawingsTellWhatIsMissing)
@@ -247,8 +247,8 @@ TEST_F(ModelTest, DrawingsTellWhatIsMissing)
         {Draw("0 3DSOLID 1 packed"), L"a.dxf can't be loaded: it has solids"},
         {Draw("0 LINE 11 1 0 ACAD_PROXY_ENTITY"), L"only other programs know"},
         {Draw("0 LINE 11 1 0 AEC_WALL"), L"only other programs know"},
-        {Draw("0 LINE 11 1 0 ENDSEC 0 BLOCK 2 house 70 36 1 C:\\plans\\house.dwg 0 ENDBLK"),
-         L"can't be found or read: house.dwg"},
+        {Draw("0 LINE 11 1 0 ENDSEC 0 BLOCK 2 house 70 36 1 C:\\plans\\\\U+0416.dwg 0 ENDBLK"),
+         L"can't be found or read: Ж.dwg"},
         {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").find("EOF")), L"ends too early"},
     };
     const TempFolder folder;

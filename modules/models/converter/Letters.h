@@ -15,7 +15,9 @@ inline std::optional<std::string> ToUtf8(std::string_view text, const std::strin
     std::string result(3 * text.size(), 0);
     char *from = const_cast<char*>(text.data()), *to = result.data();
     size_t left = text.size(), room = result.size();
-    const bool isGood = iconv(converter, &from, &left, &to, &room) != size_t(-1);
+    // The last letter may still wait for an accent: the second call brings it.
+    const bool isGood = iconv(converter, &from, &left, &to, &room) != size_t(-1) &&
+                        iconv(converter, nullptr, nullptr, &to, &room) != size_t(-1);
     iconv_close(converter);
     result.resize(result.size() - room);
     return isGood ? std::optional(std::move(result)) : std::nullopt;

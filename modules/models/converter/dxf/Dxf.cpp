@@ -165,8 +165,8 @@ private:
         blocks[name] = {rest, entity.GetPoint(10)};
         if (!(entity.GetInt(70) & (ATTACHED | OVERLAID)))
             return;
-        const std::string_view path = entity.GetText(1);
-        model.missing.push_back(GetShownName(path.substr(path.find_last_of("/\\") + 1)));
+        const std::string_view path = GetShownName(entity.GetText(1)); // first: \U+0416 has a "\"
+        model.missing.push_back(path.substr(path.find_last_of("/\\") + 1));
         hasMore = true;
     }
 
