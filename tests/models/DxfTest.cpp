@@ -250,6 +250,7 @@ TEST_F(ModelTest, DrawingsTellWhatIsMissing)
         {Draw("0 LINE 11 1 0 ENDSEC 0 BLOCK 2 house 70 36 1 C:\\plans\\\\U+0416.dwg 0 ENDBLK"),
          L"can't be found or read: Ж.dwg"},
         {Draw("0 LINE 11 1").substr(0, Draw("0 LINE 11 1").find("EOF")), L"ends too early"},
+        {Draw("").substr(0, Draw("").find("BLOCKS")), L"a.dxf can't be loaded: it ends too early"},
     };
     const TempFolder folder;
     for (const auto& [text, message] : cases) {

@@ -106,7 +106,7 @@ public:
         showsPaper = !isDrawn; // some programs draw all on it
         if (showsPaper)
             Draw(drawing, pen);
-        if (hasMore && !isDrawn && !model.fault.empty())
+        if (!isDrawn && !model.fault.empty())
             throw std::runtime_error("it " + std::string(model.fault));
         if (!isDrawn)
             throw std::runtime_error(hasMore
