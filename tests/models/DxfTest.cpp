@@ -47,7 +47,7 @@ TEST_F(ModelTest, DrawingsHaveTheirLinesCurvesAndFaces)
          {-0.1745329f, 0, 0},
          {0.1745329f, 0, 0},
          NONE},
-        {"0 LWPOLYLINE 10 0 20 0 42 1.2e-16 10 100 20 0", 100, 0, {0, 0, 0}, {100, 0, 0}, NONE},
+        {"0 LWPOLYLINE 10 0 20 1 42 1.2e-16 10 100 20 1", 100, 0, {0, 1, 0}, {100, 1, 0}, NONE},
         {"0 LWPOLYLINE 420 255 70 1 38 2 10 0 20 0 10 2 20 0 42 1 10 2 20 2 10 0 20 2",
          6 + PI,
          0,
