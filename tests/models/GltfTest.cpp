@@ -215,6 +215,45 @@ TEST_F(GltfTest, PackedFiguresKeepTheirShape)
     EXPECT_NEAR(box.max.x - box.min.x, 0.001f, 1e-6);
 }
 
+// Two figures in one place, whose bones alone move them. Only the node of the first one is mirrored
+// with these, and tells that its outside stays outside.
+TEST_F(GltfTest, MirroredFiguresHaveTheirOutsideOutside)
+{
+    const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0}),
+                      bones = Add<uint16_t>("VEC4", std::vector<uint16_t>(12)),
+                      weights = Add<float>("VEC4", {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0});
+    const auto getFronts = [&] {
+        std::vector<float> fronts;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            if (dynamic_cast<e3_SKIN*>(node->object.get())) {
+                const e3_PTR<e3_MESH> mesh(node->object->EvaluateMesh(e3_CLONE_SELF, nullptr));
+                MATRIX3D world;
+                node->GetWorldMatrix(&world, 0);
+                POINT3D corners[3];
+                for (int i = 0; i < 3; ++i)
+                    corners[i] = world.PointTransform(mesh->points[mesh->faces[0][i]]);
+                fronts.push_back(Cross(corners[1] - corners[0], corners[2] - corners[0]).y *
+                                 (world.IsFlipped() ? -1 : 1));
+            }
+        return fronts;
+    };
+    for (const std::string width : {"1", "-1"}) {
+        ASSERT_TRUE(
+            LoadText(R"("scenes":[{"nodes":[0,3]}],"nodes":[{"children":[1,2],"scale":[)" + width +
+                     R"(,1,1]},{"mesh":0,"skin":0},{},{"mesh":0,"skin":0}],"skins":[{"joints":[2]}],
+            "meshes":[{"primitives":[{"attributes":{"POSITION":)" +
+                     points + ",\"JOINTS_0\":" + bones + ",\"WEIGHTS_0\":" + weights + "}}]}]"));
+        const auto areRight = testing::ElementsAre(-1, width == "1" ? -1 : 1);
+        EXPECT_THAT(getFronts(), areRight);
+        const FILETYPE* const type = e3GetFileFormat_ByName(L"saved.glb", nullptr);
+        ASSERT_TRUE(
+            scene->SaveA(folder.File("saved.glb").c_str(), &type->e3_type, &context, SAVE_ALL));
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File("saved.glb")));
+        EXPECT_THAT(getFronts(), areRight) << "saved";
+    }
+}
+
 TEST_F(GltfTest, TrianglesOfAllKindsFaceTheSameWay)
 {
     const std::string points = Add<float>("VEC3", {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0});

@@ -89,8 +89,9 @@ struct WEIGHT {
 class READER
 {
 public:
-    READER(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates)
-        : file(file), node(node)
+    READER(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates,
+           bool isInsideOut)
+        : file(file), node(node), isInsideOut(isInsideOut)
     {
         const GLTFVALUE& from = file.At("meshes", node["mesh"].GetIndex());
         mesh.name = from["name"].GetText();
@@ -309,12 +310,14 @@ private:
     // --- What is seen
 
     // Faces with a corner that the file lacks are left out.
-    static void AddFaces(WELDER& welder, PART& part)
+    void AddFaces(WELDER& welder, PART& part) const
     {
         const e3_LARGEARRAY<uint32_t> corners = std::move(part.corners);
         welder.Reserve(corners.size() / 3);
         ForEachFace(part.GetMode(), corners.size(), [&](auto... places) {
-            const uint32_t face[] = {corners[places]...};
+            uint32_t face[] = {corners[places]...};
+            if (isInsideOut)
+                std::ranges::reverse(face);
             if (std::ranges::find(face, MODEL_NONE) == std::end(face))
                 welder.AddFace(face, part.first, part.material);
         });
@@ -351,6 +354,7 @@ private:
 
     GLTFFILE& file;
     const GLTFVALUE& node;
+    const bool isInsideOut;
     MODELMESH mesh;
     std::vector<PART> parts;
     uint32_t count = 0; // of all vertices
@@ -371,7 +375,8 @@ std::vector<float> GetShapeWeights(const GLTFFILE& file, const GLTFVALUE& node)
     return weights;
 }
 
-MODELMESH ReadGltfMesh(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates)
+MODELMESH ReadGltfMesh(GLTFFILE& file, const GLTFVALUE& node, std::span<const uint32_t> coordinates,
+                       bool isInsideOut)
 {
-    return READER(file, node, coordinates).Read();
+    return READER(file, node, coordinates, isInsideOut).Read();
 }

@@ -93,12 +93,18 @@ GLTFPLACE GetPlace(const GLTFVALUE& node)
 uint32_t GLTFREADER::GetMesh(const GLTFVALUE& node, uint32_t index)
 {
     const uint32_t number = node["mesh"].GetIndex();
-    const bool hasOwnShape = node["weights"] || blending.contains(index);
+    // Only bones move a figure. But its node tells which side of the faces is outside.
+    bool isMirrored = false;
+    if (node["skin"])
+        for (uint32_t i = uint32_t(model.nodes.size() - 1); i != MODEL_NONE;
+             i = model.nodes[i].parent)
+            isMirrored ^= ToColumns(model.nodes[i].matrix).Determinant() < 0;
+    const bool hasOwnShape = node["weights"] || blending.contains(index) || isMirrored;
     const auto [place, isNew] = meshes.try_emplace(
         {number, node["skin"].GetIndex(), hasOwnShape ? index : MODEL_NONE}, MODEL_NONE);
     if (!isNew)
         return place->second;
-    MODELMESH mesh = ReadGltfMesh(file, node, coordinates);
+    MODELMESH mesh = ReadGltfMesh(file, node, coordinates, isMirrored);
     if (mesh.name.empty())
         mesh.name = Keep("meshes[" + std::to_string(number) + "]");
     if (mesh.points.elements.empty())
