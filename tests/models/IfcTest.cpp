@@ -183,6 +183,11 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
          "#100=IFCEXTRUDEDAREASOLIDTAPERED(#20,$,#6,3.,#101);"
          "#101=IFCRECTANGLEPROFILEDEF(.AREA.,$,$,1.,0.5);",
          3.5},
+        {"narrowing from a large disc",
+         "#100=IFCEXTRUDEDAREASOLIDTAPERED(#101,$,#6,3.,#102);"
+         "#101=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#103);#103=IFCCIRCLE(#4,5.);"
+         "#102=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#104);#104=IFCCIRCLE(#4,1.5);",
+         108.6},
         {"narrowing to a hole with other corners",
          "#100=IFCEXTRUDEDAREASOLIDTAPERED(#101,$,#6,3.,#102);"
          "#101=IFCARBITRARYPROFILEDEFWITHVOIDS(.AREA.,$,#103,(#104));"

@@ -137,12 +137,15 @@ IFCSHAPES::RINGS IFCSHAPES::GetRings(const STEPENTITY& item, const STEPENTITY& s
     if (kind.find("AREASOLID") == kind.npos)
         return {};
 
-    const std::vector<PATH> profile = curves.GetProfile(section);
+    IFCCURVES contours = curves;
+    if (kind.ends_with("TAPERED")) // arcs have as many points at both ends, whatever their radius
+        contours.metre = 0;
+    const std::vector<PATH> profile = contours.GetProfile(section);
     place = curves.GetPlace(values[1]);
     if (profile.empty())
         return {};
     if (kind.starts_with("IFCEXTRUDEDAREASOLID")) { // it may have another profile at its end
-        const std::vector<PATH> end = curves.GetProfile(file.Get(values[4]));
+        const std::vector<PATH> end = contours.GetProfile(file.Get(values[4]));
         const bool fits = std::ranges::equal(end, profile, {}, &PATH::size, &PATH::size);
         const VECTOR way = curves.GetDirection(values[2], {0, 0, 1}) * getNumber(3);
         return {profile, move(fits ? end : profile, way)};
