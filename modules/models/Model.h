@@ -9,7 +9,9 @@
 #include "Math/E3GCMatrix3d.h"
 #include "Math/E3GCPoint.h"
 
+#include <charconv>
 #include <cstdint>
+#include <iterator>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -173,6 +175,15 @@ struct MODELCLIP {
 
     void Pass(auto& file) { file(name, duration, tracks, blends); }
 };
+
+// No float is 0.001, and so small an error would move maps by half a metre.
+inline double GetExact(float unit)
+{
+    char digits[32];
+    double exact = 0;
+    std::from_chars(digits, std::to_chars(digits, std::end(digits), unit).ptr, exact);
+    return exact;
+}
 
 struct MODEL {
     std::string_view error;                // why there is no model, for people

@@ -203,13 +203,13 @@ bool OnlyGlows(const e3_MATERIAL* material)
 
 // How much larger the model's unit is than that of the scene. Beside others, models and scenes
 // without one count millimetres.
-float GetUnitScale(const MODEL& model, TSCENE3D& scene)
+double GetUnitScale(const MODEL& model, TSCENE3D& scene)
 {
     constexpr float MILLIMETRE = 0.001f;
     const float unit = std::max(model.unit, 0.f), own = std::max(scene.unitScale, 0.f);
     if (unit == own || ((unit == 0 || own == 0) && !scene.GetFirstLoaded(0)))
         return 1;
-    return (unit > 0 ? unit : MILLIMETRE) / (own > 0 ? own : MILLIMETRE);
+    return GetExact(unit > 0 ? unit : MILLIMETRE) / GetExact(own > 0 ? own : MILLIMETRE);
 }
 
 } // namespace
@@ -242,7 +242,7 @@ bool SceneBuilder::Build()
     }
     AddSkins(nodes);
     SetUnit(nodes[0]);
-    AddClips(nodes, unitScale);
+    AddClips(nodes, float(unitScale));
     for (size_t i = 1; i < nodes.size(); ++i) { // whose skins stand elsewhere now
         const bool isEmpty = !nodes[i]->object && !nodes[i]->firstChild && !nodes[i]->controllers;
         if (isEmpty && model.nodes[i].mesh != MODEL_NONE)
@@ -275,7 +275,8 @@ void SceneBuilder::SetUnit(e3_NODE* top)
 {
     if (unitScale != 1) {
         MATRIX3D matrix;
-        matrix.SetScale({unitScale, unitScale, unitScale});
+        for (int i = 0; i < 3; ++i)
+            matrix.m[i][i] = unitScale;
         top->Transform(&matrix, false);
     } else if (scene.unitScale <= 0 && model.unit > 0) {
         scene.unitScale = model.unit;

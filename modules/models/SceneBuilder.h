@@ -41,7 +41,7 @@ private:
     const MODEL& model;
     TSCENE3D& scene;
     e3_CONTEXT* const context;
-    const float unitScale; // of the top node
+    const double unitScale; // of the top node
 
     // Made with their first use.
     std::vector<e3_PTR<TOBJ3D>> meshes;

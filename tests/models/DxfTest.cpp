@@ -212,16 +212,23 @@ TEST_F(ModelTest, FilledShapesOfDrawingsDontShine)
 
 TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
 {
+    constexpr double INCH = 25.4;
     const TempFolder folder;
     folder.Write("a.dxf", Draw("0 LINE 10 5400321.25 11 5400321.75"));
-    ASSERT_TRUE(Load(folder.File("a.dxf")));
-    const TOBJ3D& mesh = *GetMeshes().at(0);
-    EXPECT_EQ((mesh.points[0] - mesh.points[1]).Length(), 0.5f);
-    MATRIX3D world;
-    for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
-        if (node->object.get() == &mesh)
-            node->GetWorldMatrix(&world, 0);
-    EXPECT_EQ(world.m[3][0] + mesh.points[0].x, 5400321.25);
+    const auto expectLine = [&](const char* file, double unit) {
+        ASSERT_TRUE(Load(folder.File(file)));
+        const TOBJ3D& mesh = *GetMeshes().at(0);
+        MATRIX3D world;
+        for (e3_NODE* const node : e3Each<e3_NODE>(scene->nodeList))
+            if (node->object.get() == &mesh)
+                node->GetWorldMatrix(&world, 0);
+        EXPECT_NEAR(world.PointTransform(_point3d(mesh.points[0])).x, 5400321.25 * unit, 1e-4);
+        EXPECT_NEAR(world.PointTransform(_point3d(mesh.points[1])).x, 5400321.75 * unit, 1e-4);
+    };
+    expectLine("a.dxf", 1);
+    scene.reset(new TSCENE3D(nullptr));
+    scene->unitScale = 0.001f;
+    expectLine("a.dxf", INCH);
 }
 
 TEST_F(ModelTest, LayersOfDrawingsHaveTheirNamesWhateverTheLetters)

@@ -314,10 +314,11 @@ private:
 // unit for millimetres.
 MATRIX3D GetRootMatrix(const FORMAT& format, float unit)
 {
-    constexpr float MILLIMETRE = 0.001f;
-    const float size = unit <= 0 ? 1 : format.isInMetres ? unit : unit / MILLIMETRE;
-    const float yUp[] = {size, 0, 0, 0, 0, -size, 0, size, 0, 0, 0, 0};
-    const float zUp[] = {size, 0, 0, 0, size, 0, 0, 0, size, 0, 0, 0};
+    constexpr double MILLIMETRE = 0.001;
+    const double metres = GetExact(unit);
+    const double size = unit <= 0 ? 1 : format.isInMetres ? metres : metres / MILLIMETRE;
+    const double yUp[] = {size, 0, 0, 0, 0, -size, 0, size, 0, 0, 0, 0};
+    const double zUp[] = {size, 0, 0, 0, size, 0, 0, 0, size, 0, 0, 0};
     return MATRIX3D(format.isYUp ? yUp : zUp, 12);
 }
 
