@@ -226,9 +226,13 @@ TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
         EXPECT_NEAR(world.PointTransform(_point3d(mesh.points[1])).x, 5400321.75 * unit, 1e-4);
     };
     expectLine("a.dxf", 1);
-    scene.reset(new TSCENE3D(nullptr));
-    scene->unitScale = 0.001f;
-    expectLine("a.dxf", INCH);
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
+    ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
+    for (const char* const file : {"a.obj", "a.dxf"}) {
+        scene.reset(new TSCENE3D(nullptr));
+        scene->unitScale = 0.001f;
+        expectLine(file, INCH);
+    }
 }
 
 TEST_F(ModelTest, LayersOfDrawingsHaveTheirNamesWhateverTheLetters)

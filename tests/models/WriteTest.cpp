@@ -1084,6 +1084,34 @@ TEST_F(ModelTest, PlyHasColorsForAllItsPartsWhenOneHasThem)
         EXPECT_EQ(std::ranges::count(line, ' ') + 1, numbers) << line;
 }
 
+// Floats know only each half metre there.
+TEST_F(ModelTest, FilesHaveTheDetailsOfMaps)
+{
+    const TempFolder folder;
+    const auto save = [&](const std::string& name) {
+        const std::wstring file = e3Wide(folder.File(name).c_str());
+        const FILETYPE* const type = e3GetFileFormat_ByName(file.c_str(), nullptr);
+        ASSERT_TRUE(scene->SaveW(file.c_str(), &type->e3_type, &context, SAVE_ALL));
+    };
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene, {{0, 0, 0}, {0.25f, 0, 0}, {0, 0, 1}}, {{0, 1, 2}});
+    MATRIX3D place;
+    place.SetTranslate(POINT3D(5400321, 0, 0));
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetMatrix(&place, false);
+    node->SetObject(mesh);
+    scene->unitScale = 1;
+    scene->CreateChild(0, nullptr, nullptr)->SetObject(mesh); // a part beside the map
+    save("a.obj");
+    EXPECT_THAT(folder.Read("a.obj"), testing::AllOf(testing::HasSubstr("\nv 5400321250 0 0\n"),
+                                                     testing::HasSubstr("\nv 250 0 0\n")));
+    for (const char* const name : {"a.obj"}) {
+        scene.reset(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(folder.File(name)));
+        for (const TOBJ3D* const part : GetMeshes())
+            EXPECT_EQ((part->points[1] - part->points[0]).Length(), 250) << name;
+    }
+}
+
 TEST_F(ModelTest, OtherProgramsShowUnlitSurfacesAsTheyAre)
 {
     const TempFolder folder;

@@ -109,3 +109,4 @@ template e3_NUMBERING e3NumberWords<2>(const void*, uint32_t);
 template e3_NUMBERING e3NumberWords<3>(const void*, uint32_t);
 template e3_NUMBERING e3NumberWords<4>(const void*, uint32_t);
 template e3_NUMBERING e3NumberWords<6>(const void*, uint32_t);
+template e3_NUMBERING e3NumberWords<12>(const void*, uint32_t);

@@ -435,7 +435,7 @@ void ReplaceGlow(MODEL& model)
 // Files without a tree have each part where it stands.
 void PlaceInWorld(MODEL& model)
 {
-    const std::vector<aiMatrix4x4> worlds = GetWorlds(model.nodes);
+    const auto worlds = GetWorlds<double>(model.nodes);
     for (size_t i = 0; i < worlds.size(); ++i)
         model.nodes[i].matrix = ToRows(worlds[i]);
 }

@@ -3,7 +3,7 @@
 
 #include "Foundation/E3GCMemory.h"
 #include "Keep.h"
-#include "Math/E3GCPoint.h"
+#include "Math/E3GCMatrix3d.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,6 +27,27 @@ inline POINT3D WithCleanZeros(POINT3D point)
         if (std::abs(*number) <= least)
             *number = 0;
     return point;
+}
+
+// Maps have larger numbers, of which floats keep only metres.
+constexpr double FAR = 1e5;
+
+// The points of a mesh. If they lie far away, they are told from one amid them, where its node
+// stands then.
+inline e3_LARGEARRAY<POINT3D> BringNear(const auto& from, MATRIX3D& place)
+{
+    if (from.empty())
+        return {};
+    auto origin = from[from.size() / 2];
+    const bool isFar = std::max({std::abs(origin.x), std::abs(origin.y), std::abs(origin.z)}) > FAR;
+    for (int i = 0; i < 3; ++i)
+        place.m[3][i] = origin[i] = isFar ? std::round(origin[i]) : 0;
+    e3_LARGEARRAY<POINT3D> points(from.size());
+    std::ranges::transform(from, points.begin(), [&](const auto& point) {
+        const auto at = point - origin;
+        return WithCleanZeros({float(at.x), float(at.y), float(at.z)});
+    });
+    return points;
 }
 
 // In how many places the corners lie, at most 3: a face needs as many. place(corner) numbers them.

@@ -20,12 +20,12 @@ template<class Number> MATRIX3D ToRows(const aiMatrix4x4t<Number>& from)
     return matrix;
 }
 
-inline aiMatrix4x4 ToColumns(const MATRIX3D& from)
+template<class Number = float> aiMatrix4x4t<Number> ToColumns(const MATRIX3D& from)
 {
-    aiMatrix4x4 matrix;
+    aiMatrix4x4t<Number> matrix;
     for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 3; ++column)
-            matrix[column][row] = float(from.m[row][column]);
+            matrix[column][row] = Number(from.m[row][column]);
     return matrix;
 }
 
@@ -40,12 +40,14 @@ aiMatrix4x4t<Number> MakeMatrix(const aiVector3t<Number>& scale, const aiQuatern
 }
 
 // Where each of them stands in the world.
-inline std::vector<aiMatrix4x4> GetWorlds(std::span<const MODELNODE> nodes)
+template<class Number = float>
+std::vector<aiMatrix4x4t<Number>> GetWorlds(std::span<const MODELNODE> nodes)
 {
-    std::vector<aiMatrix4x4> worlds;
+    using MATRIX = aiMatrix4x4t<Number>;
+    std::vector<MATRIX> worlds;
     for (const MODELNODE& node : nodes) {
-        const aiMatrix4x4 above = node.parent == MODEL_NONE ? aiMatrix4x4() : worlds[node.parent];
-        worlds.push_back(above * ToColumns(node.matrix));
+        const MATRIX above = node.parent == MODEL_NONE ? MATRIX() : worlds[node.parent];
+        worlds.push_back(above * ToColumns<Number>(node.matrix));
     }
     return worlds;
 }

@@ -451,21 +451,13 @@ private:
     {
         if (from.empty())
             return;
-        const VECTOR origin = GetOrigin(from);
         MODELNODE& node = model.nodes.emplace_back();
         node.name = GetShownName(name);
         node.parent = 0;
         node.mesh = uint32_t(model.meshes.size());
-        std::copy_n(&origin.x, 3, node.matrix.m[3]);
-
-        e3_LARGEARRAY<POINT3D> points(from.size());
-        std::ranges::transform(from, points.begin(), [&](const VECTOR& point) {
-            const VECTOR at = point - origin;
-            return WithCleanZeros({float(at.x), float(at.y), float(at.z)});
-        });
         MODELMESH& mesh = model.meshes.emplace_back();
         mesh.name = node.name;
-        WELDER welder(mesh, points, {});
+        WELDER welder(mesh, BringNear(from, node.matrix), {});
         auto first = uint32_t(from.size());
         for (size_t run = runs.size(); run-- > 0;) { // from above, too
             const auto& [size, material, isFace] = runs[run];
@@ -480,15 +472,6 @@ private:
         welder.EndFaces();
         if (!colors.empty())
             welder.AddChannel(mesh.colors, colors);
-    }
-
-    // Maps have large numbers, of which floats keep only metres. So any point amid them will do.
-    static VECTOR GetOrigin(std::span<const VECTOR> points)
-    {
-        constexpr double FAR = 1e5;
-        const auto [x, y, z] = points[points.size() / 2];
-        const bool isFar = std::max({std::abs(x), std::abs(y), std::abs(z)}) > FAR;
-        return isFar ? VECTOR(std::round(x), std::round(y), std::round(z)) : VECTOR();
     }
 
     std::map<std::string_view, BLOCK, BEFORE> blocks;

@@ -95,7 +95,8 @@ struct OBJFILE {
     std::string MakeSample() const;
 };
 
-class READER
+// With points of floats, or of doubles for files from where maps lie.
+template<class Point> class READER
 {
 public:
     explicit READER(std::span<const char> bytes) : at(bytes.data()), end(at + bytes.size()) {}
@@ -105,7 +106,8 @@ public:
         while (at < end)
             if (!ReadLine())
                 return {};
-        if (sizes.empty() || !HasAll(pointCorners, points.elements.size()))
+        if ((sizes.empty() && lineEnds.empty()) || !HasAll(pointCorners, points.elements.size()) ||
+            !HasAll(lineEnds, points.elements.size()))
             return {};
         points.Weld();
         normals.Weld();
@@ -114,7 +116,7 @@ public:
         constexpr double FROMYUP[] = {1, 0, 0, 0, 0, 1, 0, -1, 0, 0, 0, 0};
         root.matrix = MATRIX3D(FROMYUP, 12);
         file.model.nodes.push_back(root);
-        groups.push_back({{}, sizes.size(), pointCorners.size()});
+        groups.push_back({{}, sizes.size(), pointCorners.size(), lineMaterials.size()});
         DropFlatFaces();
         if (hasSmoothing && normals.elements.empty())
             PartSheets();
@@ -124,10 +126,12 @@ public:
         return std::move(file);
     }
 
+    bool isFar = false; // for floats, and so not read
+
 private:
     struct GROUP {
         std::string_view name;
-        size_t face, corner; // the first ones
+        size_t face, corner, line; // the first ones
     };
 
     // --- Lines
@@ -172,9 +176,9 @@ private:
         return error == std::errc();
     }
 
-    bool TakeFloats(std::initializer_list<float*> numbers)
+    template<class Number> bool TakeNumbers(std::initializer_list<Number*> numbers)
     {
-        for (float* const number : numbers) {
+        for (Number* const number : numbers) {
             SkipBlanks();
             if (!TakeNumber(*number))
                 return false;
@@ -188,19 +192,19 @@ private:
         const std::string_view word = TakeWord();
         bool isKnown = true;
         if (word == "v") {
-            POINT3D& p = points.elements.emplace_back();
-            isKnown = TakeFloats({&p.x, &p.y, &p.z}) && IsAtEnd();
-            p = WithCleanZeros(p);
+            isKnown = ReadPoint();
         } else if (word == "vn") {
             POINT3D& n = normals.elements.emplace_back();
-            isKnown = TakeFloats({&n.x, &n.y, &n.z}) && IsAtEnd();
+            isKnown = TakeNumbers({&n.x, &n.y, &n.z}) && IsAtEnd();
         } else if (word == "vt") {
             POINT2D& t = textures.elements.emplace_back();
             float depth = 0;
             isKnown =
-                TakeFloats({&t.x, &t.y}) && (IsAtEnd() || (TakeFloats({&depth}) && IsAtEnd()));
+                TakeNumbers({&t.x, &t.y}) && (IsAtEnd() || (TakeNumbers({&depth}) && IsAtEnd()));
         } else if (word == "f") {
             isKnown = ReadFace();
+        } else if (word == "l") {
+            isKnown = ReadPath();
         } else if (word == "o" || word == "g") {
             StartGroup(TakeRest());
         } else if (word == "s") {
@@ -220,6 +224,18 @@ private:
         return isKnown;
     }
 
+    bool ReadPoint()
+    {
+        Point& p = points.elements.emplace_back();
+        if (!TakeNumbers({&p.x, &p.y, &p.z}) || !IsAtEnd())
+            return false;
+        if constexpr (std::is_same_v<Point, POINT3D>) {
+            p = WithCleanZeros(p);
+            isFar = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) > FAR;
+        }
+        return !isFar;
+    }
+
     bool ReadSmoothing()
     {
         uint32_t group = 0;
@@ -234,7 +250,7 @@ private:
     void StartGroup(std::string_view name)
     {
         if (groups.back().name != name)
-            groups.push_back({name, sizes.size(), pointCorners.size()});
+            groups.push_back({name, sizes.size(), pointCorners.size(), lineMaterials.size()});
     }
 
     uint32_t GetMaterial(std::string_view name)
@@ -285,6 +301,23 @@ private:
         return true;
     }
 
+    // Lines from point to point.
+    bool ReadPath()
+    {
+        if (material == NONE)
+            material = GetMaterial({});
+        size_t size = 0;
+        for (; !IsAtEnd(); ++size) {
+            if (size > 1)
+                lineEnds.push_back(lineEnds.back());
+            if (!TakeIndex(lineEnds, points.elements.size()))
+                return false;
+            if (size > 0)
+                lineMaterials.push_back(material);
+        }
+        return size > 1;
+    }
+
     // Faces that lie in less than three places don't count.
     void DropFlatFaces()
     {
@@ -316,7 +349,7 @@ private:
     // of them. In common ones their groups would smooth them into each other.
     void PartSheets()
     {
-        std::vector<POINT3D> sides(points.elements.size(), POINT3D(0, 0, 0));
+        std::vector<Point> sides(points.elements.size(), Point(0, 0, 0));
         size_t corner = 0;
         for (size_t face = 0; face < groups.back().face; ++face) {
             const std::span its(&pointCorners[corner], sizes[face]);
@@ -326,7 +359,7 @@ private:
             const auto arm = [&](size_t i) {
                 return points.elements[its[i]] - points.elements[its[0]];
             };
-            POINT3D side(0, 0, 0);
+            Point side(0, 0, 0);
             for (size_t i = 2; i < its.size(); ++i)
                 side = side + Cross(arm(i - 1), arm(i));
             for (const uint32_t point : its)
@@ -334,7 +367,7 @@ private:
         }
         points.Part([&](uint32_t a, uint32_t b) {
             constexpr float OPPOSITE = -0.9f;
-            const float lengths = std::sqrt(Dot(sides[a], sides[a]) * Dot(sides[b], sides[b]));
+            const auto lengths = std::sqrt(Dot(sides[a], sides[a]) * Dot(sides[b], sides[b]));
             return Dot(sides[a], sides[b]) < OPPOSITE * lengths;
         });
     }
@@ -343,19 +376,20 @@ private:
     // that the file doesn't have at all.
     bool AddMesh(const GROUP& group, const GROUP& next)
     {
-        if (next.face == group.face)
+        if (next.face == group.face && next.line == group.line)
             return true;
         const auto faces = [&](const e3_LARGEARRAY<uint32_t>& values) {
             return KeepValues({values.begin() + group.face, values.begin() + next.face});
         };
         const auto corners = [&](const CORNERS& all) {
-            return std::span(&all[group.corner], next.corner - group.corner);
+            return std::span(all).subspan(group.corner, next.corner - group.corner);
         };
         MODELMESH mesh;
         mesh.name = group.name;
         mesh.sizes = faces(sizes);
         mesh.materials = faces(materials);
-        mesh.points = points.Select(corners(pointCorners));
+        MODELNODE node;
+        AddPoints(mesh, node.matrix, corners(pointCorners), group.line, next.line);
         if (const auto its = corners(normalCorners); HasAll(its, normals.elements.size()))
             mesh.normals = normals.Select(its);
         else if (!HasNone(its) && !normals.elements.empty())
@@ -366,7 +400,6 @@ private:
             return false;
         if (hasSmoothing && mesh.normals.elements.empty())
             mesh.smoothings = faces(smoothings);
-        MODELNODE node;
         node.name = group.name;
         node.parent = 0;
         node.mesh = uint32_t(file.model.meshes.size());
@@ -375,13 +408,42 @@ private:
         return true;
     }
 
+    // Those of its faces and lines.
+    void AddPoints(MODELMESH& mesh, MATRIX3D& place, std::span<const uint32_t> corners, size_t line,
+                   size_t lastLine)
+    {
+        const size_t faces = corners.size();
+        CORNERS all;
+        e3_LARGEARRAY<uint32_t> lines;
+        if (line < lastLine)
+            all.assign(corners.begin(), corners.end());
+        for (; line < lastLine; ++line) {
+            const uint32_t a = lineEnds[2 * line], b = lineEnds[2 * line + 1];
+            if (points.GetNumber(a) == points.GetNumber(b))
+                continue;
+            all.insert(all.end(), {a, b});
+            lines.push_back(lineMaterials[line]);
+        }
+        const auto [elements, places] = points.Select(lines.empty() ? corners : all);
+        if constexpr (std::is_same_v<Point, POINT3D>)
+            mesh.points.elements = elements;
+        else
+            mesh.points.elements = Keep(BringNear(elements, place));
+        mesh.points.corners = places.first(faces);
+        mesh.lines = places.subspan(faces);
+        mesh.lineMaterials = KeepValues(std::move(lines));
+    }
+
     const char* at;
     const char* const end;
     OBJFILE file;
-    POOL<POINT3D> points, normals;
+    POOL<Point> points;
+    POOL<POINT3D> normals;
     POOL<POINT2D> textures;
     CORNERS pointCorners, textureCorners, normalCorners;
     e3_LARGEARRAY<uint32_t> sizes, materials, smoothings; // of faces
+    CORNERS lineEnds;                                     // two points each
+    e3_LARGEARRAY<uint32_t> lineMaterials;
     std::vector<GROUP> groups = {{}};
     std::map<std::string_view, uint32_t> numbers; // of materials
     uint32_t material = NONE;
@@ -409,7 +471,10 @@ std::string OBJFILE::MakeSample() const
 std::optional<MODEL> ReadObj(std::span<const char> file, const std::string& name,
                              const std::string& folder)
 {
-    std::optional<OBJFILE> obj = READER(file).Read();
+    READER<POINT3D> reader(file);
+    std::optional<OBJFILE> obj = reader.Read();
+    if (reader.isFar)
+        obj = READER<_point3d>(file).Read();
     if (!obj)
         return {};
     const ModelFiles files(name, Keep(obj->MakeSample()), folder);

@@ -1,6 +1,6 @@
 // The geometry of OBJ files: read in a third of the time that Assimp takes, with smoothing groups,
-// and written in a third. Materials are left to Assimp, and so are whole files that have more than
-// points, faces and names.
+// and written in a third, with the details of maps. Materials are left to Assimp, and so are whole
+// files that have more than points, lines, faces and names.
 #pragma once
 
 #include "Model.h"

@@ -13,10 +13,10 @@ namespace
 {
 
 // Lines of one kind, whose numbers faces refer to. Equal ones are written once.
-template<size_t Size> class LINES
+template<class Number, size_t Size> class LINES
 {
 public:
-    void Add(const std::array<float, Size>& line) { lines.push_back(line); }
+    void Add(const std::array<Number, Size>& line) { lines.push_back(line); }
     size_t GetCount() const { return lines.size(); }
 
     void Write(std::string& text, const char* keyword, size_t size = Size);
@@ -24,7 +24,7 @@ public:
     uint32_t GetNumber(size_t line) const { return numbers[line] + 1; }
 
 private:
-    e3_LARGEARRAY<std::array<float, Size>> lines;
+    e3_LARGEARRAY<std::array<Number, Size>> lines;
     e3_LARGEARRAY<uint32_t> numbers;
 };
 
@@ -36,20 +36,26 @@ struct GROUP {
     bool hasTexture, hasNormals;
 };
 
-void AddNumber(std::string& text, auto value)
+void AddNumber(std::string& text, auto value, auto... format)
 {
     char digits[32];
-    text.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
+    text.append(digits, std::to_chars(digits, std::end(digits), value, format...).ptr);
 }
 
-template<size_t Size> void LINES<Size>::Write(std::string& text, const char* keyword, size_t size)
+template<class Number, size_t Size>
+void LINES<Number, Size>::Write(std::string& text, const char* keyword, size_t size)
 {
+    constexpr int DIGITS = 11; // a tenth of a millimetre, anywhere on earth
     e3_NUMBERING numbering = e3Number(lines.data(), uint32_t(lines.size()));
     for (const uint32_t line : numbering.firsts) {
         text += keyword;
         for (size_t i = 0; i < size; ++i) {
             text += ' ';
-            AddNumber(text, std::isfinite(lines[line][i]) ? lines[line][i] : 0);
+            const Number number = std::isfinite(lines[line][i]) ? lines[line][i] : 0;
+            if (const auto exact = float(number); exact == number)
+                AddNumber(text, exact);
+            else
+                AddNumber(text, number, std::chars_format::general, DIGITS);
         }
         text += '\n';
     }
@@ -97,9 +103,9 @@ private:
 
     const MODEL& model;
     std::vector<GROUP> groups;
-    LINES<6> points; // with their colours
-    LINES<2> textures;
-    LINES<3> normals;
+    LINES<double, 6> points; // with their colours
+    LINES<float, 2> textures;
+    LINES<float, 3> normals;
     bool hasColors = false;
 };
 
@@ -117,11 +123,16 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
                       hasTexture,
                       hasNormals});
 
+    const double far = model.unit > 0 ? 1000 * FAR : FAR; // a unit has become millimetres
     const aiMatrix4x4 matrix = ToColumns(node.matrix);
     const aiMatrix3x3 turn = GetNormalMatrix(matrix);
     for (const CORNER& vertex : part.vertices) {
-        const POINT3D at =
-            WithCleanZeros(node.matrix.PointTransform(mesh.points.elements[vertex[CORNER_POINT]]));
+        _point3d at =
+            node.matrix.PointTransform(_point3d(mesh.points.elements[vertex[CORNER_POINT]]));
+        const POINT3D rounded = WithCleanZeros(POINT3D(at));
+        for (int i = 0; i < 3; ++i)
+            if (std::abs(at[i]) < far)
+                at[i] = rounded[i];
         const POINT3D color =
             isColored ? part.colors[vertex[CORNER_COLOR]].color : POINT3D(1, 1, 1);
         points.Add({at.x, at.y, at.z, color.x, color.y, color.z});
