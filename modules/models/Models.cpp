@@ -165,6 +165,24 @@ bool Load(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
     return true;
 }
 
+// For formats that have floats alone: who prints a hill needs its shape more than its place.
+void BringNear(MODEL& model, const std::string& name, e3_CONTEXT* context)
+{
+    constexpr float FAR = 1e5f, STEP = 1000;
+    POINT3D origin = GetBounds(model).min;
+    if (GetCoarseness(model) <= 0 || origin.Length() < FAR)
+        return;
+    origin.Round(STEP);
+    origin += POINT3D(); // no -0
+    for (MODELNODE& node : model.nodes)
+        for (int i = 0; i < 3 && node.parent == 0; ++i)
+            node.matrix.m[3][i] -= origin[i];
+    std::ostringstream text;
+    text << std::fixed << std::setprecision(0) << name << " has its origin at " << origin.x << ' '
+         << origin.y << ' ' << origin.z << " of the model: such files have no details so far away";
+    Tell(context, "warning", text.str());
+}
+
 // Whether a model has a place for other files beside it. A host that saves into its memory tells a
 // name alone.
 bool HasFolder(e3_STREAM* stream)
@@ -231,6 +249,8 @@ bool Save(const E3FORMATROW& format, e3_STREAM* stream, TSCENE3D* scene, e3_CONT
         const bool namesPictures = hasFolder && type != L"stl";
         ModelBuilder builder(*scene, namesPictures ? e3Wide(file.c_str()) : L"",
                              embedsPictures ? nullptr : &pictures, moves, context);
+        if (type == L"stl" || type == L"ply")
+            BringNear(builder.GetModel(), name, context);
         ModelWriter writer(converter.GetInput());
         builder.GetModel().Pass(writer);
         if (type == L"ply" && builder.GetModel().materials.size() > 1)

@@ -1100,11 +1100,16 @@ TEST_F(ModelTest, FilesHaveTheDetailsOfMaps)
     node->SetMatrix(&place, false);
     node->SetObject(mesh);
     scene->unitScale = 1;
+    save("a.stl");
+    save("a.ply");
+    const std::wstring words = L" has its origin at 5400000 0 0"; // so that it can be brought back
+    EXPECT_THAT(context.messages, testing::ElementsAre(testing::HasSubstr(L"a.stl" + words),
+                                                       testing::HasSubstr(L"a.ply" + words)));
     scene->CreateChild(0, nullptr, nullptr)->SetObject(mesh); // a part beside the map
     save("a.obj");
     EXPECT_THAT(folder.Read("a.obj"), testing::AllOf(testing::HasSubstr("\nv 5400321250 0 0\n"),
                                                      testing::HasSubstr("\nv 250 0 0\n")));
-    for (const char* const name : {"a.obj"}) {
+    for (const char* const name : {"a.stl", "a.ply", "a.obj"}) {
         scene.reset(new TSCENE3D(nullptr));
         ASSERT_TRUE(Load(folder.File(name)));
         for (const TOBJ3D* const part : GetMeshes())
