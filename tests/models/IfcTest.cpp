@@ -282,6 +282,10 @@ TEST_F(IfcTest, EveryKindOfBodyHasItsVolume)
         {"intersection", "#100=IFCBOOLEANRESULT(.INTERSECTION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);",
          0.375},
         {"union", "#100=IFCBOOLEANRESULT(.UNION." + cut + "IFCBLOCK(#4,0.5,0.25,9.);", 6.75},
+        {"union of a body that is cut away and another one",
+         "#100=IFCBOOLEANRESULT(.UNION.,#101,#21);#101=IFCBOOLEANRESULT(.DIFFERENCE.,#102,#21);"
+         "#102=IFCBOOLEANRESULT(.DIFFERENCE.,#21,#21);",
+         6},
         {"cylinder with curved edges", R"(
             #100=IFCADVANCEDBREP(#101);#101=IFCCLOSEDSHELL((#102,#103,#104));
             #102=IFCADVANCEDFACE((#105),#120,.F.);#103=IFCADVANCEDFACE((#106),#121,.T.);

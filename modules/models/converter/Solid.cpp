@@ -375,7 +375,7 @@ bool Combine(CUT cut, SOLID& first, SOLID second, double nothing)
     first.LookOutwards();
     second.LookOutwards();
     const BOX ofFirst(first.corners), ofSecond(second.corners);
-    if (!std::isfinite((ofFirst.max - ofFirst.min).Length()))
+    if (!first.faces.empty() && !std::isfinite((ofFirst.max - ofFirst.min).Length()))
         return false;
     const BODY firstBody(first, ofFirst, ofSecond, nothing, nullptr);
     const BODY secondBody(second, ofSecond, ofFirst, nothing, &firstBody);
