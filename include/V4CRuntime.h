@@ -73,7 +73,7 @@ enum V4EParameterSelector : int {
     V4E_PARAMETER_PLAYSTATE = 15,         // rw V4CPlayState
     V4E_PARAMETER_ANIMATED = 16,          // r  bool: there is something that needs TimeStep
     V4E_PARAMETER_OVERRIDESELECTION = 17, // r  bool: a script does the selecting
-    V4E_PARAMETER_DOUBLESIDED = 18,       // rw bool
+    V4E_PARAMETER_DOUBLESIDED = 18,       // rw bool, or w a V4ESides in a byte
     V4E_PARAMETER_SCRIPTLIGHTCOUNT = 19,  // r  int: the lights that scripts see
     V4E_PARAMETER_UNITS = 20,             // r  int, the V4EUnits of the model
     V4E_PARAMETER_MEASURING = 21,         // r  bool: a measurement has begun
@@ -85,6 +85,13 @@ enum V4EParameterSelector : int {
     V4E_PARAMETER_RENDERMODE = 26,        // rw V4CRenderModeInfo
     V4E_PARAMETER_SWITCHPROJECTION = 27,  // w  nothing: perspective becomes orthographic and back
     V4E_PARAMETER_UPRIGHTCAMERA = 28,     // rw int: 1 when the rotate tool keeps the camera upright
+};
+
+// Which sides of faces are seen.
+enum V4ESides : int {
+    V4E_SIDES_FRONT = 0,
+    V4E_SIDES_FILE = 1, // both, unless the model says that a surface has one
+    V4E_SIDES_BOTH = 2,
 };
 
 enum V4EMetaKey : int {

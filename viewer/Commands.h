@@ -21,7 +21,7 @@ struct COMMAND {
 using RUN = void(const COMMAND& command, bool on);
 RUN Open, Add, SaveModel, SavePictureAs, RunScript, EndScripts, Quit;
 RUN FitAll, FitPart, StandardView, SwitchProjection, KeepUpright, ShowParts, ShowConsole;
-RUN DrawAs, ChooseLights, ChooseBackground, ShowSection, SwitchProperty, ShowBothSides;
+RUN DrawAs, ChooseLights, ChooseBackground, ShowSection, SwitchProperty, ChooseSides;
 RUN ChooseTool, ChooseMeasure, ChooseUnits, SwitchSnap;
 RUN FindPart, HideOrShow, ShowOnly, ShowAll;
 RUN Play, ChooseLoop, ExplainKeys;
@@ -70,12 +70,14 @@ constexpr COMMAND commands[] = {
     {"_Display/_Lights", CHOICE, "white-lights", "_White", "", ChooseLights, V4E_LIGHTING_WHITE},
     {"_Display/_Lights", CHOICE, "day-lights", "_Day", "", ChooseLights, V4E_LIGHTING_DAY},
     {"_Display/_Lights", CHOICE, "night-lights", "_Night", "", ChooseLights, V4E_LIGHTING_NIGHT},
+    {"_Display/_Faces", CHOICE, "file-sides", "From the _Model", "", ChooseSides, V4E_SIDES_FILE},
+    {"_Display/_Faces", CHOICE, "both-sides", "_Both Sides", "", ChooseSides, V4E_SIDES_BOTH},
+    {"_Display/_Faces", CHOICE, "fronts", "_Fronts Only", "", ChooseSides, V4E_SIDES_FRONT},
     {"_Display", PUSH, "background", "_Background…", "", ChooseBackground},
     {"_Display", LINE},
     {"_Display", CHECK, "section", "_Section", "s", ShowSection},
     {"_Display", CHECK, "axes", "_Axes", "x", SwitchProperty, 0, L"showAxes"},
     {"_Display", CHECK, "grid", "_Grid", "g", SwitchProperty, 0, L"showGrid"},
-    {"_Display", CHECKED, "both-sides", "Both Sides of _Faces", "", ShowBothSides},
 
     {"_Tools", CHOICE, "turn", "_Turn", "t", ChooseTool, 0, L"Rotate",
      "Drag to turn. The right button or the wheel zooms, the middle button pans."},

@@ -92,8 +92,9 @@ void SwitchProperty(const COMMAND& command, bool on)
     Redraw();
 }
 
-void ShowBothSides(const COMMAND&, bool on)
+void ChooseSides(const COMMAND& command, bool)
 {
-    model->SetParameter(V4E_PARAMETER_DOUBLESIDED, &on);
+    auto sides = uint8_t(command.value);
+    model->SetParameter(V4E_PARAMETER_DOUBLESIDED, &sides);
     Redraw();
 }

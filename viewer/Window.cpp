@@ -33,7 +33,7 @@ void Activated(GtkAction* action, const COMMAND* command)
 bool IsAboutShowing(const COMMAND& command)
 {
     return command.run == DrawAs || command.run == ChooseLights || command.run == SwitchProperty ||
-           command.run == ShowBothSides || command.run == KeepUpright || command.run == ShowSection;
+           command.run == ChooseSides || command.run == KeepUpright || command.run == ShowSection;
 }
 
 GtkAction* MakeAction(const COMMAND& command, GtkRadioAction*& group)

@@ -275,7 +275,8 @@ int SoftwareRenderer::DrawMesh(TOBJ3D* mesh, RENDER_SPEC& spec)
         if (!material)
             continue;
         surface.material = *material;
-        surface.showsBack &= !material->IsOneSided() || IsOpened(*mesh->scene);
+        surface.showsBack &=
+            !material->IsOneSided() || mesh->scene->showsAllBacks || IsOpened(*mesh->scene);
         if (isSorted)
             surface.opacity = spec.opacity * material->opacity;
         if (!copy->hasTexture || !(spec.flags & RENDER_SPEC_TEXTURES))

@@ -608,6 +608,27 @@ TEST_F(Viewer, TurnsAboutTheModelAfterALookThroughItsCamera)
     EXPECT_GT(CountShown(), shown / 2);
 }
 
+// Materials of glTF files have one side unless they say otherwise.
+TEST_F(Viewer, ShowsTheChosenSidesOfFaces)
+{
+    folder.Write(
+        "leaf.gltf",
+        R"({"asset": {"version": "2.0"}, "scenes": [{"nodes": [0]}], "nodes": [{"mesh": 0}],
+        "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
+        "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"}],
+        "bufferViews": [{"buffer": 0, "byteLength": 36}], "buffers": [{"byteLength": 36, "uri":
+        "data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}]})");
+    OpenFile(folder.File("leaf.gltf"), false);
+    EXPECT_TRUE(IsChecked("file-sides"));
+    for (const std::string sides : {"both-sides", "fronts", "file-sides"}) {
+        Choose(sides.c_str());
+        Choose("front");
+        EXPECT_GT(CountShown(), 1000u) << sides;
+        Choose("back");
+        EXPECT_EQ(CountShown() > 1000, sides == "both-sides") << sides;
+    }
+}
+
 TEST_F(Viewer, TellsWhatAModelLacks)
 {
     folder.Write("plain.obj", "mtllib lost.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\n");

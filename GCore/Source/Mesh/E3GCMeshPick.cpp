@@ -74,7 +74,8 @@ public:
                  bool isTwosided)
         : mesh(mesh), pick(pick), world(world), section(section), ray(pick.localRay),
           isTwosided(isTwosided),
-          isOpened(section && section->IsBefore(pick.ray, pick.viewport->lens->IsOrtho())),
+          isOpened(mesh.scene->showsAllBacks ||
+                   (section && section->IsBefore(pick.ray, pick.viewport->lens->IsOrtho()))),
           isTolerant(pick.flags & e3_HIT_TOLERANCE), scale(GetScale(world)),
           tolerance(pick.tolerance / scale), miss(isTolerant ? pick.missDistance : 0)
     {

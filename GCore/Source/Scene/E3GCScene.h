@@ -909,6 +909,7 @@ public:
     int lineCount = 0;
     int objectCount = 0;
 
+    bool showsAllBacks = false;              // also those of one-sided materials
     e3_NODE* clipPlaneNode = nullptr;        // a child of the scene; null: no clip plane
     MATERIAL3D* clipPlaneMaterial = nullptr; // in materials
     TOBJ3D* crossSection = nullptr;          // owned: the cut as lines in the world, made by frames

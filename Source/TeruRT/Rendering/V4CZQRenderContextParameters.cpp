@@ -166,6 +166,7 @@ long V4CZQRenderContext::SetParameter(V4EParameterSelector selector, void* value
         return DONE;
     case V4E_PARAMETER_DOUBLESIDED:
         scene->SetParam(SCENE_PARAM_SHOWHIDDEN, As<uint8_t>(value), e3_VALUE_BOOL);
+        scene->showsAllBacks = As<uint8_t>(value) == V4E_SIDES_BOTH;
         return DONE;
     case V4E_PARAMETER_TOOLTOGGLE:
         ShowToolToggle(As<int>(value));

@@ -55,7 +55,8 @@ bool Pick::IsSeen() const
     const TSCENE3D* const scene = node->scene; // one may look into what its section has opened
     const RAY3D seen{world.PointTransform(ray.origin),
                      world.VectorTransform(POINT3D(ray.direction))};
-    return scene && scene->clipPlaneNode && CUTPLANE(*scene).IsBefore(seen, depth == 0);
+    return scene && (scene->showsAllBacks ||
+                     (scene->clipPlaneNode && CUTPLANE(*scene).IsBefore(seen, depth == 0)));
 }
 
 int GetFaceVertexIndex(const e3_MESH& mesh, int triangle, int corner)
