@@ -219,6 +219,21 @@ TEST_F(FbxTest, LayersAddUpOrReplaceOthers)
     EXPECT_THAT(corners.at(1).at(0), IsNear(7, 0, 0));
 }
 
+TEST_F(FbxTest, MirroredPartsStaySoInLayersThatCountInPart)
+{
+    const std::string added = AddPart("added", {}), replaced = AddPart("replaced", {});
+    for (const std::string& part : {added, replaced})
+        Move(part, "Lcl Scaling", "-1,-1,-1", "d|X", "4", "1");
+    AddLayer({{"Weight", "50"}});
+    Move(added, "Lcl Scaling", "-4,-4,-4", "d|X", "4", "1");
+    AddLayer({{"BlendMode", "1"}, {"Weight", "50"}});
+    Move(replaced, "Lcl Scaling", "-4,-4,-4", "d|X", "4", "1");
+    ASSERT_TRUE(LoadIt());
+    const auto corners = GetCorners(1);
+    EXPECT_THAT(corners.at(0).at(1), IsNear(2, 0, 0)) << "mirrored twice";
+    EXPECT_THAT(corners.at(1).at(1), IsNear(-2, 0, 0));
+}
+
 TEST_F(FbxTest, CurvesWithoutKeysChangeNothing)
 {
     Move(AddPart("part", {}), "Lcl Scaling", "", "d|X", "4", "1");

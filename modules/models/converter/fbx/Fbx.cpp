@@ -167,7 +167,9 @@ struct MOTION {
             const auto& [value, kind, kept, weight] = parts[i];
             const double own = curves[i].At(time);
             *value = kept == 0        ? own
-                     : kind == FACTOR ? std::pow(*value, kept) * std::pow(own, weight)
+                     : kind == FACTOR ? std::copysign(std::pow(std::abs(*value), kept) *
+                                                          std::pow(std::abs(own), weight),
+                                                      kept < 1 ? own : *value * own)
                                       : *value * kept + own * weight;
         }
     }
