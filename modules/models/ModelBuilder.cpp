@@ -50,6 +50,18 @@ POINT3D GetPivot(e3_NODE& node)
     return pivot;
 }
 
+// By its bones, which turn its faces inside out.
+bool IsMirrored(e3_SKIN& skin)
+{
+    e3_NODE* bone = nullptr;
+    skin.GetBoneAndWeight(0, 0, &bone, nullptr);
+    if (!bone || !bone->restMatrix)
+        return false;
+    MATRIX3D world;
+    bone->GetWorldMatrix(&world, 0);
+    return world.IsFlipped() != bone->restMatrix->IsFlipped();
+}
+
 } // namespace
 
 ModelBuilder::ModelBuilder(TSCENE3D& scene, const std::wstring& file,
@@ -180,6 +192,12 @@ uint32_t ModelBuilder::AddMesh(e3_NODE* node)
     if (isAtRest && skin->GetRestPoints().size() == mesh->pointcount)
         result.points.elements = skin->GetRestPoints();
     AddFaces(result, mesh, opacity);
+    if (isAtRest && !mesh->normalpoints && IsMirrored(*skin)) { // they are made from the faces
+        std::vector<POINT3D> normals;
+        for (const POINT3D& normal : result.normals.elements)
+            normals.push_back(normal * -1);
+        result.normals.elements = Keep(std::move(normals));
+    }
     AddLines(result, mesh, opacity);
     if (!mesh->tricount && !mesh->linecount)
         AddPointLooks(result, mesh, opacity);

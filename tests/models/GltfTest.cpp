@@ -232,8 +232,12 @@ TEST_F(GltfTest, MirroredFiguresHaveTheirOutsideOutside)
                 POINT3D corners[3];
                 for (int i = 0; i < 3; ++i)
                     corners[i] = world.PointTransform(mesh->points[mesh->faces[0][i]]);
-                fronts.push_back(Cross(corners[1] - corners[0], corners[2] - corners[0]).y *
-                                 (world.IsFlipped() ? -1 : 1));
+                const POINT3D front = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+                fronts.push_back(front.y * (world.IsFlipped() ? -1 : 1));
+                if (mesh->normalpoints) { // saved with it
+                    const POINT3D normal(world.VectorTransform(mesh->normalpoints[0]));
+                    EXPECT_GT(Dot(front, normal), 0);
+                }
             }
         return fronts;
     };
