@@ -286,7 +286,7 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
              material->diffuse = {0, 0.2f, 1};
              cube.SetMaterial(material);
              cube.SetNameW(L"край");
-             node.SetNameW(L"建\x1D");
+             node.SetNameW(L"建\x1D\xFFFE");
          }},
         {"materials of one name, with a space",
          [](TSCENE3D& scene, e3_NODE& node, TOBJ3D& cube) {
@@ -312,7 +312,8 @@ TEST_P(WrittenModel, LooksTheSameWhenItComesBack)
         PassThroughFile();
         EXPECT_THAT(GetLook(), testing::ElementsAreArray(before));
         if (GetParam().ending == std::string("dae")) { // which other programs must open, too
-            EXPECT_EQ(folder.Read("model.dae").find('\x1D'), std::string::npos);
+            EXPECT_THAT(folder.Read("model.dae"),
+                        testing::Not(testing::ContainsRegex("\x1D|\uFFFE")));
             EXPECT_EQ(folder.Read("model.dae").find("<input semantic=\"COLOR"), std::string::npos);
         }
         const bool endsAtSpaces = GetParam().ending == std::string("obj"); // in many programs

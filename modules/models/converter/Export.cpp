@@ -464,12 +464,14 @@ void MendXml(const aiExportDataBlob& collada)
     for (char& letter : std::span(data, collada.size))
         if (uint8_t(letter) < ' ' && letter != '\n' && letter != '\r' && letter != '\t')
             letter = letter ? '_' : '6';
+    const auto replace = [&](std::string_view from, std::string_view to) { // which are as long
+        for (size_t at = 0; (at = text.find(from, at)) != text.npos;)
+            std::ranges::copy(to, data + at);
+    };
+    replace("\uFFFE", "\uFFFD"); // no XML either
+    replace("\uFFFF", "\uFFFD");
     // For lines it leaves out which of their numbers is that of the colour. There is one only.
-    constexpr std::string_view LACKING = "\n          <input semantic=\"COLOR\"",
-                               WHOLE = "<input offset=\"0\" semantic=\"COLOR\"";
-    static_assert(LACKING.size() == WHOLE.size());
-    for (size_t at = 0; (at = text.find(LACKING, at)) != text.npos;)
-        std::ranges::copy(WHOLE, data + at);
+    replace("\n          <input semantic=\"COLOR\"", "<input offset=\"0\" semantic=\"COLOR\"");
 }
 
 void WriteWithAssimp(const MODEL& model, const FORMAT& format, const std::string& name,
