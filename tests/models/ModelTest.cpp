@@ -871,6 +871,11 @@ TEST_F(ModelTest, InfiniteNumbersTakeNoOthersAlong)
 {
     ASSERT_TRUE(Load(MODELS + "glTF2/BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb"));
     EXPECT_EQ(GetMeshes().at(0)->facecount, 12u);
+    const TempFolder folder;
+    folder.Write("map.obj", "v 5410000 0 0\nv 5410012 0 nan\nv 5410012 9 0\nf 1 2 3\n");
+    ASSERT_TRUE(Load(folder.File("map.obj")));
+    const TOBJ3D& ground = *GetMeshes().back();
+    EXPECT_EQ((ground.points[2] - ground.points[0]).Length(), 15);
 }
 
 // As far as coordinates of maps.

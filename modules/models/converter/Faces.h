@@ -41,7 +41,7 @@ inline e3_LARGEARRAY<POINT3D> BringNear(const auto& from, MATRIX3D& place)
     auto origin = from[from.size() / 2];
     const bool isFar = std::max({std::abs(origin.x), std::abs(origin.y), std::abs(origin.z)}) > FAR;
     for (int i = 0; i < 3; ++i)
-        place.m[3][i] = origin[i] = isFar ? std::round(origin[i]) : 0;
+        place.m[3][i] = origin[i] = isFar && std::isfinite(origin[i]) ? std::round(origin[i]) : 0;
     e3_LARGEARRAY<POINT3D> points(from.size());
     std::ranges::transform(from, points.begin(), [&](const auto& point) {
         const auto at = point - origin;
