@@ -228,11 +228,15 @@ TEST_F(ModelTest, DrawingsWithTheCoordinatesOfMapsKeepTheirShape)
     expectLine("a.dxf", 1);
     const FILETYPE* const type = e3GetFileFormat_ByName(L"a.obj", nullptr);
     ASSERT_TRUE(scene->SaveA(folder.File("a.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
+    scene->unitScale = 0.001f; // as many drawings say whose numbers are metres
+    ASSERT_TRUE(scene->SaveA(folder.File("b.obj").c_str(), &type->e3_type, &context, SAVE_ALL));
     for (const char* const file : {"a.obj", "a.dxf"}) {
         scene.reset(new TSCENE3D(nullptr));
         scene->unitScale = 0.001f;
         expectLine(file, INCH);
     }
+    scene.reset(new TSCENE3D(nullptr));
+    expectLine("b.obj", 1);
 }
 
 TEST_F(ModelTest, LayersOfDrawingsHaveTheirNamesWhateverTheLetters)

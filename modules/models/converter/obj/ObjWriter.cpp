@@ -123,7 +123,7 @@ void OBJWRITER::AddGroup(const MODELNODE& node, const MODELMESH& mesh, PART part
                       hasTexture,
                       hasNormals});
 
-    const double far = model.unit > 0 ? 1000 * FAR : FAR; // a unit has become millimetres
+    const double far = FAR * std::max(1000 * model.unit, 1.f); // units have become millimetres
     const aiMatrix4x4 matrix = ToColumns(node.matrix);
     const aiMatrix3x3 turn = GetNormalMatrix(matrix);
     for (const CORNER& vertex : part.vertices) {
