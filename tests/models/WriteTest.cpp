@@ -1118,6 +1118,27 @@ TEST_F(ModelTest, FilesHaveTheDetailsOfMaps)
     }
 }
 
+TEST_F(ModelTest, PartsInGlbStandWhereMapsSay)
+{
+    const TempFolder folder;
+    MATRIX3D place;
+    place.SetTranslate(_point3d(5400321.2, 0, 0));
+    e3_NODE* const node = scene->CreateChild(0, nullptr, nullptr);
+    node->SetMatrix(&place, false);
+    const e3_PTR<TOBJ3D> mesh = MakeMesh(scene, {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}, {{0, 1, 2}});
+    node->SetObject(mesh);
+    const FILETYPE* const type = e3GetFileFormat_ByName(L"a.glb", nullptr);
+    ASSERT_TRUE(scene->SaveA(folder.File("a.glb").c_str(), &type->e3_type, &context, SAVE_ALL));
+    scene.reset(new TSCENE3D(nullptr));
+    ASSERT_TRUE(Load(folder.File("a.glb")));
+    double farthest = 0;
+    for (e3_NODE* const each : e3Each<e3_NODE>(scene->nodeList)) {
+        each->GetWorldMatrix(&place, 0);
+        farthest = std::max(farthest, place.m[3][0]);
+    }
+    EXPECT_NEAR(farthest, 5400321.2, 1e-3); // floats know only each half metre there
+}
+
 TEST_F(ModelTest, OtherProgramsShowUnlitSurfacesAsTheyAre)
 {
     const TempFolder folder;

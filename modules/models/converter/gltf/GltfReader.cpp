@@ -61,11 +61,13 @@ std::set<uint32_t> FindBlending(const GLTFFILE& file)
     return nodes;
 }
 
-aiMatrix4x4 GetMatrix(const GLTFVALUE& node)
+using MATRIX = aiMatrix4x4t<double>; // it may lead to where maps lie
+
+MATRIX GetMatrix(const GLTFVALUE& node)
 {
     if (const GLTFVALUE given = node["matrix"]) {
-        const auto numbers = given.GetNumbers<16>({});
-        aiMatrix4x4 matrix;
+        const auto numbers = given.GetNumbers<16, double>({});
+        MATRIX matrix;
         for (int i = 0; i < 16; ++i)
             matrix[i % 4][i / 4] = numbers[i];
         return matrix;
@@ -80,7 +82,7 @@ GLTFPLACE GetPlace(const GLTFVALUE& node)
 {
     GLTFPLACE place;
     if (const GLTFVALUE matrix = node["matrix"]) {
-        GetMatrix(node).Decompose(place.scale, place.turn, place.position);
+        aiMatrix4x4(GetMatrix(node)).Decompose(place.scale, place.turn, place.position);
         return place;
     }
     const auto [x, y, z] = node["translation"].GetNumbers<3>({0, 0, 0});
@@ -122,8 +124,8 @@ void GLTFREADER::AddNode(uint32_t index, uint32_t parent)
     if (node.name.empty())
         node.name = Keep("nodes[" + std::to_string(index) + "]");
     node.parent = parent;
-    const aiMatrix4x4 matrix = GetMatrix(from);
-    node.matrix = ToRows(parent == MODEL_NONE ? FROMYUP * matrix : matrix);
+    const MATRIX matrix = GetMatrix(from);
+    node.matrix = ToRows(parent == MODEL_NONE ? MATRIX(FROMYUP) * matrix : matrix);
     if (from["mesh"])
         node.mesh = GetMesh(from, index);
     if (from["camera"]) {

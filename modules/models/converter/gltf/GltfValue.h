@@ -29,13 +29,14 @@ public:
     uint32_t GetIndex(uint32_t otherwise = MODEL_NONE) const;
     std::string_view GetText(std::string_view otherwise = {}) const;
 
-    template<size_t Size> std::array<float, Size> GetNumbers(std::array<float, Size> numbers) const
+    template<size_t Size, class Number = float>
+    std::array<Number, Size> GetNumbers(std::array<Number, Size> numbers) const
     {
         const std::vector<GLTFVALUE> items = GetItems();
         if (element && items.size() != Size)
             Refuse();
         for (size_t i = 0; i < items.size(); ++i)
-            numbers[i] = float(items[i].GetNumber(0));
+            numbers[i] = Number(items[i].GetNumber(0));
         return numbers;
     }
 

@@ -1,6 +1,7 @@
 #include "GltfWriter.h"
 
 #include "Export.h"
+#include "Faces.h"
 #include "Graph/E3GCLight.h"
 #include "Graph/E3GCMaterial.h"
 #include "LinearColor.h"
@@ -32,6 +33,15 @@ std::string Number(float value)
 {
     char text[32];
     return {text, std::to_chars(text, std::end(text), std::isfinite(value) ? value : 0).ptr};
+}
+
+// Floats are coarse where maps lie.
+std::string Number(double value)
+{
+    char text[32];
+    return std::abs(value) > FAR && std::isfinite(value)
+               ? std::string(text, std::to_chars(text, std::end(text), value).ptr)
+               : Number(float(value));
 }
 
 std::string Text(std::string_view text)
@@ -518,7 +528,7 @@ void GLTF::AddNodes()
             fields.emplace_back("rotation", List(std::array{turn.x, turn.y, turn.z, turn.w}));
             fields.emplace_back("scale", List(std::array{scale.x, scale.y, scale.z}));
         } else if (Row(from.matrix) != Row(MATRIX3D())) { // some programs fail at one beside a skin
-            fields.emplace_back("matrix", List(Row(from.matrix)));
+            fields.emplace_back("matrix", List(std::span(from.matrix.m[0], 16)));
         }
         nodes.push_back(Object(fields));
     }
