@@ -416,19 +416,12 @@ private:
     // Some programs tell points as they lie in the country, too far for small numbers.
     MESH AddMesh(const SOLID& solid)
     {
-        constexpr double FAR = 1e5;
         MESH result;
         if (solid.faces.empty())
             return result;
-        const VECTOR& start = solid.corners[0];
-        const VECTOR origin = start.Length() > FAR ? start : VECTOR();
-        MATRIX::Translation(origin, result.place);
-        e3_LARGEARRAY<POINT3D> points;
-        points.reserve(solid.corners.size());
-        for (const VECTOR& corner : solid.corners) {
-            const VECTOR at = corner - origin;
-            points.push_back(WithCleanZeros({float(at.x), float(at.y), float(at.z)}));
-        }
+        MATRIX3D place;
+        const e3_LARGEARRAY<POINT3D> points = BringNear(solid.corners, place);
+        result.place = ToColumns<double>(place);
         result.number = uint32_t(model.meshes.size());
         MODELMESH& mesh = model.meshes.emplace_back();
         WELDER welder(mesh, points, {});
