@@ -382,6 +382,7 @@ TEST_F(IfcTest, HolesAreOpen)
     const struct {
         const char* name;
         std::string entities; // #210 is the hole
+        const char* wall = "#21";
     } cases[] = {
         {"of two bodies that meet in the wall",
          "#210=IFCMAPPEDITEM(#211,#212);#211=IFCREPRESENTATIONMAP(#4,#213);"
@@ -389,13 +390,33 @@ TEST_F(IfcTest, HolesAreOpen)
          "#213=IFCSHAPEREPRESENTATION(#2,'Body','x',(#214,#215));#214=IFCBLOCK(#4,0.5,9.,1.);"
          "#215=IFCBLOCK(#216,0.5,9.,1.);#216=IFCAXIS2PLACEMENT3D(#217,$,$);"
          "#217=IFCCARTESIANPOINT((0.,-9.,0.));"},
+        {"of a body that begins where two others nearly end, and what was between these",
+         "#210=IFCMAPPEDITEM(#211,#212);#211=IFCREPRESENTATIONMAP(#4,#213);"
+         "#212=IFCCARTESIANTRANSFORMATIONOPERATOR3D($,$,#5,1.,$);"
+         "#213=IFCSHAPEREPRESENTATION(#2,'Body','x',(#230,#231,#232,#233));"
+         "#230=IFCBLOCK(#234,0.2,9.,1.);#234=IFCAXIS2PLACEMENT3D(#235,$,$);"
+         "#235=IFCCARTESIANPOINT((0.,-9.,0.));#231=IFCBLOCK(#236,0.2,8.999999,1.);"
+         "#236=IFCAXIS2PLACEMENT3D(#237,$,$);#237=IFCCARTESIANPOINT((0.3,-9.,0.));"
+         "#232=IFCBLOCK(#4,0.5,9.,1.);#233=IFCBLOCK(#238,0.1,9.,1.);"
+         "#238=IFCAXIS2PLACEMENT3D(#239,$,$);#239=IFCCARTESIANPOINT((0.2,-9.,0.));"},
         {"but for a film that leans",
          "#210=IFCBLOCK(#211,0.5,1.1,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,#213);"
          "#212=IFCCARTESIANPOINT((0.,-0.60002,0.));#213=IFCDIRECTION((1.,0.00001,0.));"},
+        {"that ends where faces of the wall meet, but for rounding",
+         "#210=IFCBLOCK(#211,0.5,9.,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,$);"
+         "#212=IFCCARTESIANPOINT((0.,-4.,0.));"
+         "#230=IFCPOLYGONALFACESET(#231,.T.,(#232,#233,#234,#235,#236,#237,#238),$);"
+         "#231=IFCCARTESIANPOINTLIST3D(((-1.,-0.5,0.),(1.,-0.5,0.),(1.,-0.5,1.),"
+         "(0.25,-0.5,0.999999),(-1.,-0.5,1.),(1.,-0.5,3.),(-1.,-0.5,3.),(-1.,0.5,0.),"
+         "(1.,0.5,0.),(1.,0.5,3.),(-1.,0.5,3.)));#232=IFCINDEXEDPOLYGONALFACE((1,2,3,4,5));"
+         "#233=IFCINDEXEDPOLYGONALFACE((5,3,6,7));#234=IFCINDEXEDPOLYGONALFACE((11,10,9,8));"
+         "#235=IFCINDEXEDPOLYGONALFACE((1,5,7,11,8));#236=IFCINDEXEDPOLYGONALFACE((2,9,10,6,3));"
+         "#237=IFCINDEXEDPOLYGONALFACE((1,8,9,2));#238=IFCINDEXEDPOLYGONALFACE((7,6,10,11));",
+         "#230"},
     };
-    for (const auto& [name, entities] : cases) {
+    for (const auto& [name, entities, wall] : cases) {
         scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
-        ASSERT_TRUE(Load(MakeBuilding(MakePart(100, "#21", "IFCWALL") +
+        ASSERT_TRUE(Load(MakeBuilding(MakePart(100, wall, "IFCWALL") +
                                       MakePart(200, "#210", "IFCOPENINGELEMENT") + entities +
                                       "#220=IFCRELVOIDSELEMENT(" + Id(220) + ",$,$,$,#100,#200);")))
             << name;

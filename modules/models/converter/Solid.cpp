@@ -104,9 +104,10 @@ std::vector<PATH> CutIntoConvex(std::span<const VECTOR> face, double rounding)
 // lie near it. A line through each piece then tells, by the faces that it meets, whether the piece
 // lies inside.
 //
-// Only what lies in a plane but for rounding counts as lying in it. So both bodies are cut along
-// the same lines, however little their faces lean against each other, and no gaps open. Corners
-// that nearly touch the other body are moved there beforehand, or thin films would stay.
+// Lengths up to nothing don't count. Corners that nearly touch the other body are moved there
+// beforehand. Faces that still are only nearly in one plane don't cut each other, and what lies on
+// such a face is inside only by more than nothing, or thin films would stay. All others are cut
+// exactly, so that both bodies are cut along the same lines and no gaps open.
 class BODY
 {
 public:
@@ -133,6 +134,10 @@ public:
             for (const PATH& part : CutIntoConvex(corners, rounding))
                 parts.push_back({part, GetPlane(part), BOX(part)});
         }
+        // The planes of large faces are the most exact ones.
+        std::ranges::stable_sort(parts, std::ranges::greater(), [](const PART& part) {
+            return GetNormal(part.corners).SquareLength();
+        });
     }
 
     bool IsTooLarge() const { return parts.size() > MOSTPARTS; }
@@ -169,28 +174,37 @@ private:
         PATH corners; // convex
         PLANE plane;
         BOX box;
+
+        bool IsUnderOrOver(const VECTOR& point) const
+        {
+            for (size_t i = 0; i < corners.size(); ++i) {
+                const VECTOR &a = corners[i], &b = corners[(i + 1) % corners.size()];
+                if (((b - a) ^ (point - a)) * plane.normal < 0)
+                    return false;
+            }
+            return true;
+        }
     };
 
-    // First come the planes in which a point lies already. Each leaves fewer ways to the next ones.
+    // Each plane that takes a point leaves it fewer ways to the next ones.
     void Attract(std::span<VECTOR> points) const
     {
         std::vector<VECTOR> taken;
         for (VECTOR& point : points) {
             taken.clear();
-            for (const double reach : {rounding, nothing})
-                for (const PART& part : parts) {
-                    const double height = part.plane.GetHeight(point);
-                    if (std::abs(height) > reach)
-                        continue;
-                    VECTOR way = part.plane.normal;
-                    for (const VECTOR& other : taken)
-                        way -= other * (way * other);
-                    const double length = way.Length();
-                    if (std::abs(height) + rounding > nothing * length) // too far this way
-                        continue;
-                    taken.push_back(way / length);
-                    point -= taken.back() * (height / length);
-                }
+            for (const PART& part : parts) {
+                const double height = part.plane.GetHeight(point);
+                if (std::abs(height) > nothing)
+                    continue;
+                VECTOR way = part.plane.normal;
+                for (const VECTOR& other : taken)
+                    way -= other * (way * other);
+                const double length = way.Length();
+                if (std::abs(height) + rounding > nothing * length) // too far this way
+                    continue;
+                taken.push_back(way / length);
+                point -= taken.back() * (height / length);
+            }
         }
     }
 
@@ -200,11 +214,12 @@ private:
             PATH face;
             std::vector<const PART*> near; // may cut it
         };
-        const VECTOR above = GetPlane(whole).normal * rounding;
+        const PART its{whole, GetPlane(whole), BOX(whole)};
         std::vector<STEP> steps{{whole, {}}};
-        for (const BOX its(whole); const PART& part : parts)
-            if (part.box.Meets(its, nothing))
-                steps[0].near.push_back(&part);
+        std::vector<const PART*> same;
+        for (const PART& part : parts)
+            if (part.box.Meets(its.box, nothing))
+                (IsSame(its, part) ? same : steps[0].near).push_back(&part);
         while (!steps.empty()) {
             auto [face, near] = std::move(steps.back());
             steps.pop_back();
@@ -216,6 +231,10 @@ private:
             }
             if (near.empty()) {
                 const VECTOR middle = GetMiddle(face);
+                const bool isTouched = std::ranges::any_of(
+                    same, [&](const PART* part) { return part->IsUnderOrOver(middle); });
+                // Else it's just enough for no line to go through cracks that rounding left.
+                const VECTOR above = its.plane.normal * (isTouched ? nothing : nothing / 50);
                 const bool isInside =
                     IsInside(middle - above) && (sameIsInside || IsInside(middle + above));
                 pieces[isInside].push_back(std::move(face));
@@ -234,6 +253,19 @@ private:
                 steps.push_back(std::move(half));
             }
         }
+    }
+
+    // Whether one lies nearly in the plane of the other. Both bodies find the same.
+    bool IsSame(const PART& a, const PART& b) const
+    {
+        const auto isIn = [this](const PATH& corners, const PLANE& plane) {
+            return std::ranges::all_of(corners, [&](const VECTOR& corner) {
+                return std::abs(plane.GetHeight(corner)) <= 1.5 * nothing; // some were moved
+            });
+        };
+        constexpr double LEAN = 3e-3; // more than rounding does; small faces lie near any plane
+        return (a.plane.normal ^ b.plane.normal).Length() < LEAN &&
+               (isIn(a.corners, b.plane) || isIn(b.corners, a.plane));
     }
 
     // False: the face lies on one side, or in the plane.
