@@ -131,7 +131,8 @@ TEST_F(ThreeMfTest, HasItsMaterialsColorsAndPictures)
     WriteArchive(
         folder.File("a.3mf"),
         {{"3D/3dmodel.model",
-          Model("<basematerials id='1'><base name='Jade' displaycolor='#00FF0080'/></basematerials>"
+          Model("<basematerials id='1'><base name='Jade' displaycolor='#00FF0080'/>"
+                "<base name='Steel' displaycolor='#0000FF00'/></basematerials>"
                 "<x:colorgroup id='2'><x:color color='#FF0000'/><x:color color='#0000FF'/>"
                 "</x:colorgroup><x:texture2d id='3' path='/3D/wood.tga'/><x:texture2dgroup id='4' "
                 "texid='3'><x:tex2coord u='0' v='0'/><x:tex2coord u='1' v='0.5'/>"
@@ -142,18 +143,21 @@ TEST_F(ThreeMfTest, HasItsMaterialsColorsAndPictures)
                     Triangle("id='13' name='All'", " pid='2' p1='1'") +
                     Triangle("id='14' name='Corners' pid='2'", " p1='0' p2='1' p3='0'") +
                     Triangle("id='15' name='Wood' pid='4'", " p1='0' p2='1' p3='0'") +
-                    Triangle("id='16' name='Layers' pid='5' pindex='0'"),
+                    Triangle("id='16' name='Layers' pid='5' pindex='0'") +
+                    Triangle("id='17' name='Steel' pid='1' pindex='1'"),
                 "<item objectid='11'/><item objectid='12'/><item objectid='13'/>"
-                "<item objectid='14'/><item objectid='15'/><item objectid='16'/>")},
+                "<item objectid='14'/><item objectid='15'/><item objectid='16'/>"
+                "<item objectid='17'/>")},
          {"3D/wood.tga", picture}});
     ASSERT_TRUE(Load(folder.File("a.3mf")));
     EXPECT_THAT(Describe(), testing::ElementsAre(L"a.3mf", L"Jade green", L"Plain", L"All blue",
-                                                 L"Corners", L"Wood", L"Layers"));
+                                                 L"Corners", L"Wood", L"Layers", L"Steel blue"));
     const std::vector<TOBJ3D*> meshes = GetMeshes();
     const auto getMaterial = [&](int mesh) {
         return static_cast<MATERIAL3D*>(meshes[mesh]->GetFaceMaterial(0));
     };
     EXPECT_NEAR(getMaterial(0)->opacity, 0.5, 0.01);
+    EXPECT_EQ(getMaterial(6)->opacity, 1);
     const TOBJ3D &corners = *meshes[3], &wood = *meshes[4];
     EXPECT_EQ(corners.colorpoints[corners.colorfaces[0][0]], POINT3D(1, 0, 0));
     EXPECT_EQ(corners.colorpoints[corners.colorfaces[0][1]], POINT3D(0, 0, 1));

@@ -56,13 +56,15 @@ MATRIX3D ReadMatrix(const pugi::xml_attribute& from)
     return {numbers, 12};
 }
 
-// "#RRGGBB", or "#RRGGBBAA" with the opacity.
+// "#RRGGBB", or "#RRGGBBAA" with the opacity. Nothing that is printed is unseen: OpenSCAD and
+// SolidWorks tell opaque parts with 00.
 uint32_t ReadColor(std::string_view text)
 {
     constexpr size_t OPAQUE = 6; // digits
     const std::string digits(text.substr(text.starts_with('#')));
     const auto bits = uint32_t(strtoul(digits.c_str(), nullptr, 16));
-    return digits.size() > OPAQUE ? bits : bits << 8 | 0xFF;
+    const uint32_t color = digits.size() > OPAQUE ? bits : bits << 8;
+    return color & 0xFF ? color : color | 0xFF;
 }
 
 uint32_t GetLastNumber(std::string_view list)
