@@ -58,7 +58,7 @@ protected:
     // In the last layer, which is made when it is first needed. Keys have a second each.
     void Move(const std::string& object, const std::string& property, const std::string& values,
               const std::string& axis = "d|X", const std::string& way = "4",
-              const std::string& still = "0")
+              const std::string& still = "0", const std::string& slope = "4")
     {
         if (layer.empty())
             AddLayer();
@@ -69,8 +69,8 @@ protected:
         links += earlier; // Maya names those of the last layer first
         Add("AnimationCurve", "", "",
             "KeyTime: *3 { a: 0,46186158000,92372316000 }\nKeyValueFloat: *3 { a: " + values +
-                " }\nKeyAttrFlags: *1 { a: " + way +
-                " }\nKeyAttrDataFloat: *4 { a: 4,0,0,0 }\nKeyAttrRefCount: *1 { a: 3 }",
+                " }\nKeyAttrFlags: *1 { a: " + way + " }\nKeyAttrDataFloat: *4 { a: " + slope +
+                ",0,0,0 }\nKeyAttrRefCount: *1 { a: 3 }",
             move, axis);
     }
 
@@ -163,16 +163,20 @@ TEST_F(FbxTest, MovesAsItsCurvesSay)
     struct CASE {
         const char* way;
         float half;
+        const char* slope = "4";
     };
     constexpr CASE CASES[] = {
-        {"4", 1},          // straight
-        {"2", 0},          // stays until the next key
-        {"1032", 1.5f},    // with its own slope of 4
-        {"264", 1.0625f},  // smooth
-        {"24840", 0.8125f} // smooth, and level at the ends
+        {"4", 1},                       // straight
+        {"2", 0},                       // stays until the next key
+        {"1032", 1.5f},                 // with its own slope of 4
+        {"1032", 1.5f, "1082130432"},   // which newer text tells so
+        {"1032", 0.5f, "-1065353216"},  // -4
+        {"1032", 375e6f, "3000000000"}, // too large for bits
+        {"264", 1.0625f},               // smooth
+        {"24840", 0.8125f}              // smooth, and level at the ends
     };
     for (const CASE& each : CASES)
-        Move(AddPart(each.way, {}), "Lcl Translation", "0,2,3", "d|X", each.way, "7");
+        Move(AddPart(each.way, {}), "Lcl Translation", "0,2,3", "d|X", each.way, "7", each.slope);
     ASSERT_TRUE(LoadIt());
     const auto half = GetCorners(0.5f), later = GetCorners(1), end = GetCorners(2);
     for (size_t i = 0; i < std::size(CASES); ++i) {

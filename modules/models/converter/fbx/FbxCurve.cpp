@@ -4,6 +4,7 @@
 #include "common/Saturate.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace
@@ -16,6 +17,19 @@ enum : int {
     BYTIME = 0x2000,  // the longer way to a neighbour counts more
     INRANGE = 0x6000, // never leaves the range between two keys
 };
+
+// Newer text has the bits of these floats, as whole numbers that are far beyond any slope.
+std::vector<double> GetSlopes(const FBXNODE& from)
+{
+    constexpr double LEASTBITS = 1 << 23;
+    std::vector<double> slopes = from.GetList();
+    const bool isText = !from.values.empty() && !from.values[0].type;
+    for (double& slope : slopes)
+        if (const int bits = Saturate<int>(slope);
+            isText && bits == slope && std::abs(slope) >= LEASTBITS)
+            slope = std::bit_cast<float>(bits);
+    return slopes;
+}
 
 } // namespace
 
@@ -34,7 +48,7 @@ FBXCURVE::FBXCURVE(const FBXNODE& from, double still, bool isAngle) : isAngle(is
     // Neighbours that go on in the same way tell it once.
     constexpr size_t DATA = 4; // two slopes and two more
     const std::vector<double> flags = from["KeyAttrFlags"].GetList();
-    const std::vector<double> data = from["KeyAttrDataFloat"].GetList();
+    const std::vector<double> data = GetSlopes(from["KeyAttrDataFloat"]);
     const std::vector<double> counts = from["KeyAttrRefCount"].GetList();
     size_t key = 0;
     for (size_t i = 0; i < std::min({flags.size(), counts.size(), data.size() / DATA}); ++i)
