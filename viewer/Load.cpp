@@ -110,6 +110,9 @@ private:
     int failure = 0;
 };
 
+// What the runtime says meanwhile, a line each.
+void Listen(const wchar_t* text, void* said) { *static_cast<std::string*>(said) += Narrow(text); }
+
 struct Closer {
     void operator()(FileStream* stream) const { stream->Release(); }
 };
@@ -245,10 +248,7 @@ Loading Load(V4CRuntimeInstance* instance, const std::string& path, bool add, st
     if (!stream)
         return Loading::Failed;
     V4CConversionSettings settings;
-    const auto listen = [](const wchar_t* text, void* error) {
-        *static_cast<std::string*>(error) += Narrow(text);
-    };
-    instance->SetApplicationDebugPrintHandler(listen, &error);
+    instance->SetApplicationDebugPrintHandler(Listen, &error);
     const bool isKnown = instance->LoadObject(stream.get(), add, &settings);
     instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
     if (isStopped)
@@ -400,8 +400,16 @@ bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int widt
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error)
 {
     const auto save = [&](FileStream& file) { return instance->SaveObject(&file, nullptr); };
-    if (Replace(path, save, error))
+    std::string said;
+    instance->SetApplicationDebugPrintHandler(Listen, &said);
+    const bool isSaved = Replace(path, save, error);
+    instance->SetApplicationDebugPrintHandler(PrintText, nullptr);
+    if (!said.empty())
+        Print(said);
+    if (isSaved) {
+        error = said.substr(0, said.find('\n')); // the console has all
         return true;
+    }
     if (error.empty())
         error = NameOf(path) + " couldn't be saved. " +
                 (IsOfKind(path, SAVED) ? "The console (F4) tells why."
@@ -448,13 +456,15 @@ void SaveModel(const COMMAND&, bool)
     if (!isSaved)
         StayOpen();
     const bool wasStopped = EndWork();
-    if (isSaved)
+    if (isSaved) {
+        Complain(error);
         Tell(NameOf(path) +
              (HasHiddenParts() ? " is saved, with the hidden parts." : " is saved."));
-    else if (wasStopped)
+    } else if (wasStopped) {
         Tell("Stopped. Nothing has changed.");
-    else
+    } else {
         Complain(error);
+    }
 }
 
 void SavePictureAs(const COMMAND&, bool)

@@ -65,6 +65,7 @@ void StopWork();
 GtkWidget* MakeProgress();
 bool SavePicture(V4CRuntimeInstance* instance, const std::string& path, int width, int height,
                  std::string& error);
+// A saved file may have an error, too: what isn't in it as it is in the model.
 bool SaveFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
 bool RunFile(V4CRuntimeInstance* instance, const std::string& path, std::string& error);
 V4CRuntimeStream* OpenResource(const wchar_t* name, void*); // a file beside the latest script

@@ -1254,6 +1254,16 @@ TEST_F(Viewer, GivesNewFilesAnEndingAndAsksBeforeItReplacesOne)
     Complain("");
 }
 
+TEST_F(Viewer, SaysThatASavedMapHasAnotherOrigin)
+{
+    folder.Write("map.obj", "v 500000 0 0\nv 500001 0 0\nv 500000 1 0\nf 1 2 3\n");
+    OpenFile(folder.File("map.obj"), false);
+    const Person person(folder.File("map.stl"));
+    Choose("save-model");
+    EXPECT_TRUE(Notice().starts_with("map.stl has its origin at 500000 0 0")) << Notice();
+    EXPECT_TRUE(Says(window, "map.stl is saved."));
+}
+
 TEST_F(Viewer, SuggestsANameBesideEveryModel)
 {
     folder.Write("T\xFCr.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"); // not UTF-8
