@@ -377,6 +377,24 @@ TEST_F(IfcTest, HolesGoThroughTheLayersOfWalls)
     EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 5.625, 1e-5);
 }
 
+TEST_F(IfcTest, HolesGoThroughTheThinSkinsOfWalls)
+{
+    for (const std::string depth : {"0.2005", "0.2007"}) {
+        scene = e3_PTR<TSCENE3D>(new TSCENE3D(nullptr));
+        ASSERT_TRUE(Load(MakeBuilding(
+            MakePart(100, "#110,#111", "IFCWALL") + MakePart(200, "#210", "IFCOPENINGELEMENT") +
+            "#110=IFCBLOCK(#4,1.,0.2,1.);#111=IFCBLOCK(#112,1.,0.0005,1.);"
+            "#112=IFCAXIS2PLACEMENT3D(#113,$,$);#113=IFCCARTESIANPOINT((0.,0.2,0.));"
+            "#210=IFCBLOCK(#211,0.5," +
+            depth +
+            ",0.5);#211=IFCAXIS2PLACEMENT3D(#212,$,$);"
+            "#212=IFCCARTESIANPOINT((0.25,0.,0.25));#220=IFCRELVOIDSELEMENT(" +
+            Id(220) + ",$,$,$,#100,#200);")));
+        ASSERT_EQ(GetMeshes().size(), 1u);
+        EXPECT_NEAR(GetVolume(*GetMeshes()[0]), 0.2005 * 0.75, 1e-5) << depth;
+    }
+}
+
 TEST_F(IfcTest, HolesAreOpen)
 {
     const struct {
@@ -402,6 +420,9 @@ TEST_F(IfcTest, HolesAreOpen)
         {"but for a film that leans",
          "#210=IFCBLOCK(#211,0.5,1.1,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,#213);"
          "#212=IFCCARTESIANPOINT((0.,-0.60002,0.));#213=IFCDIRECTION((1.,0.00001,0.));"},
+        {"that leans and ends just before the wall does",
+         "#210=IFCBLOCK(#211,0.5,1.1,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,#213);"
+         "#212=IFCCARTESIANPOINT((0.,-0.6005,0.));#213=IFCDIRECTION((1.,0.0005,0.));"},
         {"that ends where faces of the wall meet, but for rounding",
          "#210=IFCBLOCK(#211,0.5,9.,1.);#211=IFCAXIS2PLACEMENT3D(#212,$,$);"
          "#212=IFCCARTESIANPOINT((0.,-4.,0.));"

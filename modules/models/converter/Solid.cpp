@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <initializer_list>
 #include <utility>
 
 namespace
@@ -130,7 +131,7 @@ public:
             if (IsTooLarge() || !BOX(corners).Meets(column, nothing))
                 continue;
             if (other)
-                other->Attract(corners);
+                other->Attract(corners, {{nothing, nothing}});
             for (const PATH& part : CutIntoConvex(corners, rounding))
                 parts.push_back({part, GetPlane(part), BOX(part)});
         }
@@ -167,6 +168,37 @@ public:
         return result;
     }
 
+    struct REACH {
+        double outwards, inwards; // as seen from the middle of all points
+    };
+
+    // Moves points into planes within reach, beginning with the first reach. Each plane leaves
+    // fewer ways to the next ones.
+    void Attract(std::span<VECTOR> points, std::initializer_list<REACH> reaches) const
+    {
+        const BOX its(points);
+        const VECTOR middle = (its.min + its.max) / 2.;
+        std::vector<VECTOR> taken;
+        for (VECTOR& point : points) {
+            taken.clear();
+            for (const REACH& reach : reaches)
+                for (const PART& part : parts) {
+                    const double height = part.plane.GetHeight(point);
+                    const bool isInwards = height * (part.plane.normal * (point - middle)) > 0;
+                    if (std::abs(height) > (isInwards ? reach.inwards : reach.outwards))
+                        continue;
+                    VECTOR way = part.plane.normal;
+                    for (const VECTOR& other : taken)
+                        way -= other * (way * other);
+                    const double length = way.Length();
+                    if (std::abs(height) + rounding > nothing * length) // too far this way
+                        continue;
+                    taken.push_back(way / length);
+                    point -= taken.back() * (height / length);
+                }
+        }
+    }
+
 private:
     static constexpr size_t MOSTPARTS = 5000; // else it takes long
     static constexpr double ROUNDING = 1e-13; // of the farthest corner
@@ -185,28 +217,6 @@ private:
             return true;
         }
     };
-
-    // Each plane that takes a point leaves it fewer ways to the next ones.
-    void Attract(std::span<VECTOR> points) const
-    {
-        std::vector<VECTOR> taken;
-        for (VECTOR& point : points) {
-            taken.clear();
-            for (const PART& part : parts) {
-                const double height = part.plane.GetHeight(point);
-                if (std::abs(height) > nothing)
-                    continue;
-                VECTOR way = part.plane.normal;
-                for (const VECTOR& other : taken)
-                    way -= other * (way * other);
-                const double length = way.Length();
-                if (std::abs(height) + rounding > nothing * length) // too far this way
-                    continue;
-                taken.push_back(way / length);
-                point -= taken.back() * (height / length);
-            }
-        }
-    }
 
     void Cut(const PATH& whole, bool sameIsInside, std::vector<PATH> (&pieces)[2]) const
     {
@@ -400,6 +410,15 @@ void SOLID::TurnOver()
 {
     for (const FACE& face : faces)
         std::ranges::reverse(std::span(corners).subspan(face.first, face.size));
+}
+
+void Align(SOLID& solid, SOLID& other, double distance)
+{
+    const BOX box(solid.corners);
+    distance = std::min(distance, (box.max - box.min).Length() / 1000); // else it is seen
+    // What stands out is hardly moved back, or thin skins of the other would stay.
+    BODY(other, BOX(other.corners), box, distance, nullptr)
+        .Attract(solid.corners, {{distance / 10, distance / 10}, {distance, distance * 0.3}});
 }
 
 bool Combine(CUT cut, SOLID& first, SOLID second, double nothing)

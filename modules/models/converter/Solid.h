@@ -34,6 +34,9 @@ struct SOLID {
     void LookOutwards(); // whichever way its faces went round
 };
 
+// Moves corners outwards into planes of the other solid's faces that are at most so far away.
+void Align(SOLID& solid, SOLID& other, double distance);
+
 enum class CUT : uint8_t { DIFFERENCE, INTERSECTION, UNION };
 
 // Faces that the second solid doesn't touch stay whole. Lengths up to nothing don't count, such as

@@ -407,9 +407,12 @@ private:
             for (const SOLID& own : shapes.GetBodies(*shape)) {
                 SOLID hole;
                 hole.Add(own, toPart);
-                if (!hole.faces.empty())
-                    shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole),
-                                                 shapes.curves.GetNothing());
+                if (hole.faces.empty())
+                    continue;
+                // Many lean a little or end just before the wall does, and mean no film there.
+                const double nothing = shapes.curves.GetNothing();
+                Align(hole, solid, 10 * nothing);
+                shapes.isPartial |= !Combine(CUT::DIFFERENCE, solid, std::move(hole), nothing);
             }
     }
 
